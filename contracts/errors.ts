@@ -1,0 +1,33 @@
+export function errorMessage(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+/** The system's code of a failure, such as `ENOENT`. */
+export function errorCode(error: unknown): string | undefined {
+  return error instanceof Error && 'code' in error && typeof error.code === 'string' ? error.code : undefined;
+}
+
+export function abortError(message = '操作已取消。'): Error {
+  return Object.assign(new Error(message), { name: 'AbortError' });
+}
+
+/** Any abort error counts as the user's stop: a time-out must be raised as an ordinary error. */
+export function isAbortError(error: unknown): boolean {
+  return typeof error === 'object' && error !== null && 'name' in error && error.name === 'AbortError';
+}
+
+/**
+ * Marks a failure that came before anything was done, or whose effects were rolled back whole. The engine lets the run
+ * go on after such a failure; any unmarked failure of a side effect is ambiguous and ends the run.
+ */
+export function markNothingDone(error: unknown): Error & { nothingDone: true } {
+  return Object.assign(error instanceof Error ? error : new Error(String(error)), { nothingDone: true as const });
+}
+
+export function nothingDoneError(message: string): Error & { nothingDone: true } {
+  return markNothingDone(new Error(message));
+}
+
+export function isNothingDone(error: unknown): boolean {
+  return error instanceof Error && 'nothingDone' in error && error.nothingDone === true;
+}
