@@ -1,9 +1,9 @@
 import { defineConfig } from 'vitest/config';
-import { entryModules } from './scripts/build/entry-modules.ts';
+import { testBuilds } from './scripts/build/test-builds.mjs';
 
 // Benches are run as tests, one file at a time, so that they don't disturb each other's figures.
 export default defineConfig({
-  plugins: [entryModules(import.meta.dirname)],
+  plugins: [testBuilds()],
   test: {
     include: ['{contracts,main,e2e}/**/*.bench.ts'],
     fileParallelism: false,

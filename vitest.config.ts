@@ -1,8 +1,8 @@
 import { defineConfig } from 'vitest/config';
-import { entryModules } from './scripts/build/entry-modules.ts';
+import { testBuilds } from './scripts/build/test-builds.mjs';
 
 export default defineConfig({
-  plugins: [entryModules(import.meta.dirname)],
+  plugins: [testBuilds()],
   test: {
     testTimeout: 30_000,
     hookTimeout: 60_000,
@@ -14,7 +14,6 @@ export default defineConfig({
         test: {
           name: 'e2e',
           include: ['e2e/**/*.test.ts'],
-          globalSetup: 'e2e/harness/build-once.ts',
           testTimeout: 120_000,
           expect: { poll: { timeout: 15_000 } },
           maxWorkers: 4,

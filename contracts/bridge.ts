@@ -1,6 +1,16 @@
 // Everything that crosses between a page and the main process. The page's bridge, its types and the registration of
 // the handlers all follow from the three tables of this file.
 
+import type { DictationInput, DictationResult } from './dictation.ts';
+import type { EnvironmentChoice, GitWorkspaceInfo } from './environments.ts';
+import type { SkillSummary } from './extensions.ts';
+import type { ProviderCatalogRequest, ProviderCatalogSnapshot, ProviderProbeResult } from './providers.ts';
+import type { AutomationReadMark, AutomationRecord } from './automations.ts';
+import type { ControlledBrowserState } from './browser.ts';
+import type { UpdateSnapshot } from './updates.ts';
+import type { VaultState } from './vault.ts';
+import type { RunDiagnostics } from './diagnostics.ts';
+import type { GitReviewScope } from './git.ts';
 import type { AgentEvent, ContextMetrics, RunInput, StartedRun } from './run.ts';
 import type { DataRecoveryStatus, ProviderInput, PublicSettings, SettingsInput } from './settings.ts';
 import type {
@@ -8,6 +18,7 @@ import type {
   ApprovalListItem,
   ApprovalStatus,
   AttachmentRecord,
+  EnvironmentMode,
   InteractionMode,
   Task,
   TaskControlInput,
@@ -16,12 +27,22 @@ import type {
 import type {
   CustomThemeImage,
   DeepLinkAction,
+  DialogFolder,
   MenuCommand,
+  PageFileDialog,
   PastedFiles,
   ThemeImageFormat,
   WindowAction,
   WindowPresentation,
 } from './window.ts';
+import type {
+  OcrRuntimeSnapshot,
+  WorkspaceEntry,
+  WorkspaceInfo,
+  WorkspacePreview,
+  WorkspaceSearchHit,
+  WorkspaceWriteResult,
+} from './workspace.ts';
 
 /** A row exists at run time only as a name; its signature lives in the type. */
 interface Row<Signature> {
@@ -33,6 +54,7 @@ export interface BootstrapSnapshot {
   settings: PublicSettings;
   tasks: Task[];
   dataRecovery: DataRecoveryStatus;
+  localVault?: VaultState;
 }
 
 type OfTask<Fields = unknown> = { taskId: string } & Fields;
@@ -48,6 +70,7 @@ export const requests = {
   removeCustomTheme: row<(id: string, format: ThemeImageFormat) => void>(),
 
   // Local identity and vault
+  syncLocalVault: row<() => VaultState>(),
 
   // Tasks and projects
   createTask: row<(title?: string) => Task>(),
@@ -76,14 +99,25 @@ export const requests = {
   openDroppedWorkspaces: row<(paths: string[]) => PublicSettings>(),
 
   // Task environment and git
+  inspectGitWorkspace: row<(taskId?: string) => GitWorkspaceInfo>(),
+  configureTaskEnvironment: row<(input: OfTask<EnvironmentChoice>) => Task>(),
+  handoffTaskEnvironment: row<(input: OfTask<{ targetMode: EnvironmentMode }>) => Task>(),
+  createWorktreeBranch: row<(input: OfTask<{ branch: string }>) => Task>(),
+  startGitReview:
+    row<
+      (input: OfTask<{ scope: GitReviewScope; baseRef?: string; commit?: string; instructions?: string }>) => StartedRun
+    >(),
 
   // Automations
+  listAutomations: row<() => AutomationRecord[]>(),
+  markAutomationRead: row<(mark: AutomationReadMark) => void>(),
 
   // Runs, follow-ups, approvals and questions
   sendMessage: row<(input: RunInput) => Task>(),
   startRun: row<(input: RunInput) => StartedRun>(),
   retryRun: row<(input: OfTask) => StartedRun>(),
   stopRun: row<(input: { taskId?: string; runId?: string }) => boolean>(),
+  getRunDiagnostics: row<(input: OfTask<{ runId?: string }>) => RunDiagnostics | undefined>(),
   queueFollowUp: row<(input: RunInput & { manualOnly?: boolean }) => Task>(),
   updateFollowUp: row<(input: OfTask<{ messageId: string; prompt: string }>) => Task>(),
   moveFollowUp: row<(input: OfTask<{ messageId: string; direction: -1 | 1 }>) => Task>(),
@@ -105,8 +139,12 @@ export const requests = {
   // Settings and model providers
   saveSettings: row<(input: SettingsInput) => PublicSettings>(),
   saveProvider: row<(input: ProviderInput) => PublicSettings>(),
+  probeProvider: row<(providerId: string) => ProviderProbeResult>(),
+  refreshProviderCatalog: row<(input: ProviderCatalogRequest) => ProviderCatalogSnapshot>(),
 
   // Extensions
+  listSkills: row<(taskId?: string) => SkillSummary[]>(),
+  initializeProjectInstructions: row<(taskId: string) => { created: boolean; path: string }>(),
 
   // Research and the controlled browser
 
@@ -118,6 +156,12 @@ export const requests = {
   attachmentThumbnail: row<(path: string, taskId: string) => string | undefined>(),
 
   // Dictation and updates
+  startDictation: row<(input?: DictationInput) => DictationResult>(),
+  cancelDictation: row<() => boolean>(),
+  inspectUpdate: row<() => UpdateSnapshot>(),
+  checkForUpdate: row<() => UpdateSnapshot>(),
+  downloadUpdate: row<() => UpdateSnapshot>(),
+  installUpdate: row<() => true>(),
 
   // Window and outside links. The three that open a path answer the file manager's error text, empty on success.
   openExternal: row<(url: string) => void>(),
@@ -126,13 +170,23 @@ export const requests = {
   revealPath: row<(path?: string, taskId?: string) => string>(),
   openLibraryFile: row<(path: string, taskId: string, reveal?: boolean) => string>(),
   showAbout: row<() => true>(),
+  listDialogFolder: row<(dialogId: string, path: string) => DialogFolder>(),
+  answerFileDialog: row<(dialogId: string, paths: string[]) => void>(),
   zoomWindow: row<(direction: 'in' | 'out' | 'reset') => number>(),
 
   // Workspace files
+  readFile: row<(path: string, taskId?: string) => WorkspacePreview>(),
+  getWorkspaceInfo: row<(taskId?: string) => WorkspaceInfo>(),
+  listWorkspaceFiles: row<(path?: string, taskId?: string) => WorkspaceEntry[]>(),
+  searchWorkspace: row<(query: string, taskId?: string) => WorkspaceSearchHit[]>(),
+  readWorkspaceFile: row<(path: string, taskId?: string) => WorkspacePreview>(),
+  readWorkspaceText: row<(path: string, taskId?: string) => string>(),
+  writeWorkspaceText: row<(path: string, text: string, taskId?: string) => WorkspaceWriteResult>(),
 
   // Command and terminal
 
   // Runtimes
+  inspectOcrRuntime: row<() => OcrRuntimeSnapshot>(),
 };
 
 /** Never answered; bad input is ignored. */
@@ -149,6 +203,11 @@ export const events = {
   navigateToTask: row<string>(),
   deepLink: row<DeepLinkAction>(),
   windowPresentation: row<WindowPresentation>(),
+  automationEvent: row<AutomationRecord[]>(),
+  controlledBrowserState: row<ControlledBrowserState>(),
+  updateEvent: row<UpdateSnapshot>(),
+  fileDialog: row<PageFileDialog>(),
+  errorBox: row<{ title: string; message: string }>(),
 };
 
 type Signatures<Table> = { [Name in keyof Table]: Table[Name] extends Row<infer Signature> ? Signature : never };

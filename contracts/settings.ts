@@ -74,6 +74,9 @@ export interface ProviderRuntime {
   usable: boolean;
 }
 
+/** The professional profile that stands for no field at all. */
+export const GENERAL_PROFILE = '通用模式';
+
 export const LOCAL_VISION_MODES = ['auto', 'local-only', 'online-first'] as const;
 export const LOCAL_VISION_QUALITIES = ['fast', 'balanced', 'precise'] as const;
 

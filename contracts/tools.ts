@@ -1,3 +1,4 @@
+import type { CollaborationEvidenceAudit } from './collaboration.ts';
 import type {
   AcademicPersonEvidence,
   ActivityKind,
@@ -46,6 +47,7 @@ export interface ToolResult {
   /** Files whose written bytes the executor read back and matched. */
   verifiedFiles?: { path: string; sha256: string; evidence: string }[];
   academicPersonEvidence?: AcademicPersonEvidence;
+  collaborationEvidenceAudit?: CollaborationEvidenceAudit;
 }
 
 export function resultArtifacts({

@@ -27,8 +27,30 @@ export interface CustomThemeImage {
   dataUrl: string;
 }
 
-/** Pasted files as they cross the bridge: those on disk by path, the others with their bytes. */
+/** Pasted files as they cross the bridge: those on disk by path, the others with their bytes in Base64. */
 export interface PastedFiles {
   paths: string[];
-  inline: { name: string; type: string; data: Uint8Array }[];
+  inline: { name: string; type: string; data: string }[];
+}
+
+export interface FileDialogOptions {
+  kind: 'files' | 'file' | 'folder' | 'save';
+  title?: string;
+  /** Where the dialog starts; for saving, the proposed file. */
+  defaultPath?: string;
+  filter?: { name: string; extensions: string[] };
+}
+
+/** A file dialog that the page draws, on a desktop that has no dialog program. */
+export interface PageFileDialog extends FileDialogOptions {
+  id: string;
+  folder: string;
+  fileName: string;
+}
+
+export interface DialogFolder {
+  path: string;
+  /** Absent at the root. */
+  parent?: string;
+  entries: { name: string; path: string; isFolder: boolean }[];
 }

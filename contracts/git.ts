@@ -1,0 +1,1 @@
+export type GitReviewScope = 'unstaged' | 'staged' | 'branch' | 'commit';

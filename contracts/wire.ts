@@ -1,0 +1,35 @@
+// How the page's bridge and the main process talk: JSON texts, through one binding in and one function out.
+
+export const APP_ADDRESS = 'https://app.quillfen.invalid/';
+export const SEND_BINDING = '__quillfenSend';
+export const RECEIVE_FUNCTION = '__quillfenReceive';
+export const FILES_FUNCTION = '__quillfenFiles';
+
+/** Channels of the bridge itself, beside those of the table in `bridge.ts`. */
+export const BRIDGE_CHANNELS = {
+  filePaths: 'bridge:file-paths',
+  resized: 'bridge:resized',
+  notificationClicked: 'bridge:notification-clicked',
+} as const;
+
+export interface PageMessage {
+  /** Absent on a one-way message. */
+  id?: number;
+  channel: string;
+  /** By position. A JSON list would turn an absent argument into null. */
+  args: Record<number, unknown>;
+}
+
+export interface DesktopNotification {
+  title: string;
+  body: string;
+  onlyWhenUnfocused?: boolean;
+}
+
+export type MainMessage =
+  | { kind: 'answer'; id: number; value?: unknown }
+  | { kind: 'failure'; id: number; message: string }
+  | { kind: 'event'; name: string; payload: unknown }
+  | { kind: 'notification'; id: string; notification: DesktopNotification }
+  /** Too large to evaluate: the page fetches the message in these parts, and later ones wait for it. */
+  | { kind: 'parcel'; parts: string[] };

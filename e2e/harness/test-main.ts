@@ -1,0 +1,36 @@
+// The application's entry for tests: everything is real but the desktop around it, which the harness plays.
+
+import { once } from 'node:events';
+import { createSecretStore } from '../../main/base/secret-store.ts';
+import { findBrowser, type SystemServices } from '../../main/desktop/desktop.ts';
+import { startApplication } from '../../main/shell/start-up.ts';
+import type { TestReport, TestSetup } from './test-setup.ts';
+
+const setup: TestSetup = JSON.parse(process.argv[2] ?? '');
+
+function report(message: TestReport): string {
+  process.send?.(message);
+  return '';
+}
+
+const system: SystemServices = {
+  openExternal: async (target) => report({ kind: 'opened', target }),
+  reveal: async (target) => report({ kind: 'revealed', target }),
+  registerScheme: async () => undefined,
+  async showFileDialog(options) {
+    report({ kind: 'dialog', options });
+    const [answer] = await once(process, 'message');
+    return answer.paths;
+  },
+};
+
+process.setSourceMapsEnabled(true);
+process.on('disconnect', () => process.exit(1));
+await startApplication({
+  ...setup,
+  browser: { executable: findBrowser() ?? '', headless: setup.headless, args: setup.browserArgs },
+  system,
+  openSecrets: async () => createSecretStore(setup.secretKey ? Buffer.from(setup.secretKey, 'base64') : undefined),
+  exit: (code) => process.exit(code),
+});
+report({ kind: 'started' });

@@ -1,0 +1,17 @@
+import type { FileDialogOptions } from '../../contracts/window.ts';
+import type { ApplicationOptions } from '../../main/shell/shell.ts';
+
+/** What the harness tells the application's process, as JSON in its first argument. */
+export interface TestSetup extends Pick<ApplicationOptions, 'folders' | 'pageFolder' | 'argv'> {
+  browserArgs: string[];
+  headless: boolean;
+  /** Base64. Without a key there is no secure storage. */
+  secretKey?: string;
+}
+
+/** What the application's process tells the harness. */
+export type TestReport =
+  | { kind: 'started' }
+  | { kind: 'opened' | 'revealed'; target: string }
+  /** Answered with `{ paths }`. */
+  | { kind: 'dialog'; options: FileDialogOptions };

@@ -1,0 +1,171 @@
+// The run host, driven through the bridge against the scripted model service.
+
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { AutonomyMode, Task } from '../contracts/task.ts';
+import { createGate, type Reply } from '../main/testing/model-service.ts';
+import { launchApp, type TestApp } from './harness/app.ts';
+
+const call = (name: string, args: Record<string, unknown>): Reply => ({ toolCalls: [{ name, arguments: args }] });
+const writeNote = call('write_workspace_file', { path: 'note.txt', content: '第一版' });
+const never = new Promise(() => undefined);
+
+async function start(app: TestApp, prompt: string, autonomyMode?: AutonomyMode): Promise<string> {
+  const { id: taskId } = await app.call('createTask');
+  if (autonomyMode) await app.call('updateTaskPreferences', { taskId, preferences: { autonomyMode } });
+  await app.call('startRun', { taskId, prompt });
+  return taskId;
+}
+
+async function statuses(app: TestApp, ids: string[]) {
+  const { tasks } = await app.call('bootstrap');
+  return ids.map((id) => tasks.find((task) => task.id === id)?.status);
+}
+
+const times = <T>(count: number, value: T) => Array.from({ length: count }, () => value);
+const isWaiting = ({ status }: Task) => status.startsWith('waiting_');
+
+test('twenty prompts over ten tasks: four run at once, the rest start in order', async () => {
+  const gates = times(20, 0).map(createGate);
+  const app = await launchApp({ script: (_, index) => ({ text: '好的。', hold: gates[index]?.released }) });
+  const ids: string[] = [];
+  for (let number = 0; number < 10; number++) ids.push(await start(app, `你好 ${number}`));
+  for (const [number, taskId] of ids.entries())
+    await app.call('queueFollowUp', { taskId, prompt: `你好 ${10 + number}` });
+  await app.model.request(3);
+  expect(await statuses(app, ids)).toEqual([...times(4, 'running'), ...times(6, 'queued')]);
+
+  for (const [index, gate] of gates.entries()) {
+    gate.release();
+    if (index < 16) await app.model.request(index + 4);
+  }
+  await expect.poll(() => statuses(app, ids)).toEqual(times(10, 'completed'));
+  const numbers = app.model.requests.map(({ lastUserText }) => Number(/你好 (\d+)/.exec(lastUserText)?.[1]));
+  expect(numbers.slice(4, 10)).toEqual([4, 5, 6, 7, 8, 9]);
+  expect(new Set(numbers).size).toBe(20);
+});
+
+test('runs that wait for approval free their places, up to eight; a stop expires the approval', async () => {
+  const app = await launchApp({ script: () => writeNote });
+  const ids: string[] = [];
+  for (let number = 0; number < 9; number++)
+    ids.push(await start(app, '把“第一版”写入文件 note.txt', 'confirm-writes'));
+  await expect.poll(() => statuses(app, ids), { timeout: 60_000 }).toEqual([...times(8, 'waiting_approval'), 'queued']);
+
+  await app.call('stopRun', { taskId: ids[0] });
+  const stopped = await app.waitForTask(ids[0] ?? '');
+  expect(stopped).toMatchObject({
+    status: 'cancelled',
+    approvals: [{ status: 'expired', decisionSource: 'run-stopped' }],
+  });
+  await app.waitForTask(ids[8] ?? '', isWaiting);
+  await expect(
+    app.call('resolveApproval', { approvalId: stopped.approvals[0]?.id ?? '', approved: true }),
+  ).rejects.toThrow('该审批已处理');
+  expect(existsSync(join(app.workspace, 'note.txt'))).toBe(false);
+});
+
+test('the model lists, reads, searches, writes and patches; the user takes it all back', async () => {
+  const app = await launchApp({
+    files: { 'plots.csv': 'plot,yield\nA,5.2\n' },
+    script: [
+      call('list_workspace_files', {}),
+      call('read_workspace_file', { path: 'plots.csv' }),
+      call('search_workspace', { query: 'yield' }),
+      writeNote,
+      call('read_workspace_file', { path: 'note.txt' }),
+      '已写入 note.txt。',
+    ],
+  });
+  const taskId = await start(app, '查看项目文件，把“第一版”写入文件 note.txt', 'full-access');
+  const task = await app.waitForTask(taskId);
+  expect(task.status).toBe('completed');
+  expect(readFileSync(join(app.workspace, 'note.txt'), 'utf8')).toBe('第一版');
+
+  const outcome = await app.call('revertChanges', { taskId, changeIds: task.changes.map(({ id }) => id) });
+  expect(outcome).toMatchObject({ ok: true, message: '已安全撤销 1 个文件。' });
+  expect(existsSync(join(app.workspace, 'note.txt'))).toBe(false);
+});
+
+test('a question card waits for every answer, and the run goes on with them', async () => {
+  const options = [
+    { label: '小麦', description: '冬小麦' },
+    { label: '玉米', description: '夏玉米' },
+  ];
+  const app = await launchApp({
+    script: [
+      call('request_user_input', {
+        title: '选择作物',
+        questions: [{ id: 'crop', header: '作物', question: '哪种作物？', options }],
+      }),
+      '按玉米安排。',
+    ],
+  });
+  const { id: taskId } = await app.call('createTask');
+  await app.call('setTaskInteractionMode', { taskId, mode: 'plan' });
+  await app.call('startRun', { taskId, prompt: '帮我规划一个田间试验' });
+  const requestId = (await app.waitForTask(taskId, isWaiting)).userInputRequests[0]?.id ?? '';
+
+  await expect(app.call('resolveUserInput', { requestId, answers: { crop: ' ' } })).rejects.toThrow(
+    '请回答“作物”后再继续。',
+  );
+  await app.call('resolveUserInput', { requestId, answers: { crop: '玉米' } });
+  expect((await app.waitForTask(taskId)).status).toBe('completed');
+  expect(app.model.requests[1]?.toolResults.join()).toContain('玉米');
+});
+
+test('four parents that wait for sub-tasks leave room for them', async () => {
+  const tasks = ['甲', '乙'].map((role) => ({ role, objective: `核对${role}地块`, expectedOutput: '摘要' }));
+  const parentsRunning = createGate();
+  const app = await launchApp({
+    script: async ({ lastUserText, toolResults, toolNames }) => {
+      if (lastUserText.includes('临时委派') || toolResults.length > 0 || !toolNames.includes('delegate_parallel_tasks'))
+        return '已核对。';
+      await parentsRunning.released;
+      return call('delegate_parallel_tasks', { tasks });
+    },
+  });
+  const ids: string[] = [];
+  for (let number = 0; number < 4; number++) ids.push(await start(app, '请委派两个子任务并行协作，核对地块'));
+  parentsRunning.release();
+  await expect.poll(() => statuses(app, ids), { timeout: 60_000 }).toEqual(times(4, 'completed'));
+  const subTasks = (await app.call('bootstrap')).tasks.filter(({ collaboration }) => collaboration);
+  expect(subTasks.map(({ status }) => status)).toEqual(times(8, 'completed'));
+});
+
+test('a quit interrupts what runs or waits, keeps what is queued, and starts no follow-up', async () => {
+  const app = await launchApp({
+    script: ({ lastUserText }) => (lastUserText.includes('note.txt') ? writeNote : { text: '…', hold: never }),
+  });
+  const ids = [await start(app, '把“第一版”写入文件 note.txt', 'confirm-writes')];
+  await app.waitForTask(ids[0] ?? '', isWaiting);
+  for (let number = 0; number < 5; number++) ids.push(await start(app, `你好 ${number}`));
+  await app.call('queueFollowUp', { taskId: ids[1] ?? '', prompt: '然后呢' });
+  await expect.poll(() => statuses(app, ids)).toEqual(['waiting_approval', ...times(4, 'running'), 'queued']);
+
+  await app.stop();
+  expect(app.process.exitCode).toBe(0);
+  app.model.answerWith(() => '好的。');
+  await app.start();
+  await expect.poll(() => statuses(app, ids)).toEqual([...times(5, 'interrupted'), 'completed']);
+  expect((await app.task(ids[0] ?? '')).approvals).toMatchObject([{ status: 'expired' }]);
+  expect((await app.task(ids[1] ?? '')).pendingMessages).toMatchObject([{ prompt: '然后呢' }]);
+});
+
+test('after a kill the run starts again, and its finished write is not repeated', async () => {
+  const app = await launchApp({
+    script: ({ toolResults }) => (toolResults.length === 0 ? writeNote : { text: '…', hold: never }),
+  });
+  const taskId = await start(app, '把“第一版”写入文件 note.txt', 'full-access');
+  await app.model.request(1);
+  await app.stop('SIGKILL');
+
+  const readBack = call('read_workspace_file', { path: 'note.txt' });
+  app.model.answerWith(({ toolResults }) => [writeNote, readBack][toolResults.length] ?? '已写入 note.txt。');
+  await app.start();
+  expect(await app.waitForTask(taskId)).toMatchObject({
+    status: 'completed',
+    changes: [{ path: 'note.txt', operation: 'added' }],
+  });
+});

@@ -1,0 +1,68 @@
+// What the user's words ask of a turn.
+
+import type { PreparedTurn } from '../../../contracts/run.ts';
+import {
+  academicPersonSearchSubject,
+  isAcademicPersonCountFollowUp,
+  shouldRetrieveWeb,
+  shouldVerifyAcademicPerson,
+} from '../../guards/grounding.ts';
+import { shouldRetrieveResearch } from '../../research/turn-decisions.ts';
+import { playbookTaskText } from '../recovery/tool-recovery.ts';
+
+const CURRENT_DOCUMENT = /(?:最新|较新|现行).{0,30}(?:文件|政策|通知|指导意见)/;
+const RECORD_COUNT = /(\d{1,4})\s*[篇条项份]/g;
+const MAX_TARGET_COUNT = 1_000;
+
+export interface TurnIntent {
+  /** All user messages as the model sees them, then the prompt. */
+  userTaskContext: string;
+  /** Title, prompt, goal and plan steps: the text by which tools and lessons are chosen. */
+  playbookTaskText: string;
+  researchRequired: boolean;
+  webRequired: boolean;
+  /** The conversation asks for the latest or the valid version of an official document. */
+  asksForCurrentDocument: boolean;
+  /** The name on which an investigation of a person is anchored; empty in any other turn. */
+  academicPersonSubject: string;
+  /** The number of records that the prompt asks for. */
+  requestedTarget?: number;
+}
+
+export function readTurnIntent(prepared: PreparedTurn): TurnIntent {
+  const { prompt } = prepared;
+  const userTexts = [...prepared.history.filter(({ role }) => role === 'user').map(({ content }) => content), prompt];
+  const userTaskContext = userTexts.join('\n');
+  return {
+    userTaskContext,
+    playbookTaskText: playbookTaskText(prepared),
+    researchRequired: shouldRetrieveResearch(prompt, prepared.attachments.length > 0),
+    webRequired: shouldRetrieveWeb(prompt),
+    asksForCurrentDocument: CURRENT_DOCUMENT.test(userTaskContext),
+    academicPersonSubject: personSubject(prompt, userTexts),
+    requestedTarget: promptTargetCount(prompt),
+  };
+}
+
+function personSubject(prompt: string, userTexts: string[]): string {
+  if (!shouldVerifyAcademicPerson(prompt) && !isAcademicPersonCountFollowUp(prompt)) return '';
+  for (const text of userTexts.toReversed()) {
+    const subject = academicPersonSearchSubject(text);
+    if (subject) return subject;
+  }
+  return '';
+}
+
+export function promptTargetCount(prompt: string): number | undefined {
+  const count = Number([...prompt.normalize('NFKC').matchAll(RECORD_COUNT)].at(-1)?.[1]);
+  return count >= 1 && count <= MAX_TARGET_COUNT ? count : undefined;
+}
+
+/** The turn needs the open web and no literature. */
+export function isWebOnlyTurn(intent: TurnIntent): boolean {
+  return intent.webRequired && !intent.researchRequired;
+}
+
+export function isSingleDocumentTurn(intent: TurnIntent): boolean {
+  return isWebOnlyTurn(intent) && intent.asksForCurrentDocument;
+}

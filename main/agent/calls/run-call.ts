@@ -1,0 +1,151 @@
+// One tool call from its running row to the text that the model gets back.
+
+import { errorMessage, isAbortError } from '../../../contracts/errors.ts';
+import type { ToolResult } from '../../../contracts/tools.ts';
+import { asText } from '../../../contracts/values.ts';
+import { recordExecutionFailure } from '../../guards/execution-control.ts';
+import { invalidateExecutionPlan } from '../../guards/execution-plan-freshness.ts';
+import { classifyModelActionRejection } from '../../guards/model-behavior-control.ts';
+import { renderUntrustedToolOutput } from '../../guards/untrusted-content-boundary.ts';
+import type { Attempt } from '../attempt/attempt.ts';
+import { applyModelBehaviorSignal, applyRuntimeCognitiveSignal } from '../attempt/signals.ts';
+import { passGates } from '../gates/gates.ts';
+import { allowLookingAgain } from '../gates/loop-gates.ts';
+import { journalDuringFailure, type Span, startSpan, writeCheckpoint } from '../journal-entries.ts';
+import type { CallFailure } from '../recovery/tool-recovery.ts';
+import { recordRetrievalEvidence } from '../retrieval/retrieval-evidence.ts';
+import type { Call } from './call.ts';
+import { showCallError, showCallResult, showRunningCall } from './call-activity.ts';
+import { executeCall } from './call-execution.ts';
+import { fenceResult, observeContent } from './content-boundary.ts';
+import { adoptDeclaredPlan } from './declared-plans.ts';
+import { AmbiguousEffectError, settleFailedEffect } from './effect-receipts.ts';
+import { holdToContract } from './result-contract.ts';
+import { hostVerifiedCompletion, recordResultEvidence } from './result-evidence.ts';
+
+const STOPPED = '工具执行已随任务停止。';
+
+export interface CallOutcome {
+  output: string;
+  failed: boolean;
+  /** An answer that ends the attempt without another round. */
+  hostVerifiedCompletion?: string;
+}
+
+/** Throws only what ends the run: a stop, an effect in doubt, a store that fails. */
+export async function runCall(attempt: Attempt, call: Call): Promise<CallOutcome> {
+  const span = startSpan(attempt.run, `tool.${call.name}`, 'internal', {
+    'gen_ai.tool.name': call.name,
+    'gen_ai.tool.call.id': call.id,
+    'quillfen.round': call.round,
+  });
+  await showRunningCall(attempt.run, call);
+  try {
+    await passGates(attempt, call);
+    const result = await executeCall(attempt, call);
+    return await acceptResult(attempt, call, result, span);
+  } catch (error) {
+    return handleError(attempt, call, error, span);
+  }
+}
+
+async function acceptResult(attempt: Attempt, call: Call, returned: ToolResult, span: Span): Promise<CallOutcome> {
+  const { run, retrievalEvidence, intent } = attempt;
+  allowLookingAgain(attempt, call, returned);
+  const checked = holdToContract(attempt, call, returned);
+  recordResultEvidence(attempt, call, checked);
+  const result = await fenceResult(attempt, call, checked);
+  const failed = result.failed === true;
+  const query = asText(call.args.query);
+  recordRetrievalEvidence(retrievalEvidence, call.name, result.output, failed, query, intent.academicPersonSubject);
+  const output = await (failed ? bookFailedResult : bookSuccess)(attempt, call, result.output);
+
+  await showCallResult(run, call, result);
+  span.end(
+    failed ? 'error' : 'ok',
+    {
+      ...spanAttributes(call),
+      'quillfen.tool.failed': failed,
+      'quillfen.effect.replayed': call.receipt !== undefined && !call.invoked,
+    },
+    failed ? output : undefined,
+  );
+  writeCheckpoint(run, 'tool-result', {
+    round: call.round,
+    toolCallId: call.id,
+    toolName: call.name,
+    failed,
+    effectReceiptKey: call.receipt?.key,
+  });
+  return { output, failed, hostVerifiedCompletion: hostVerifiedCompletion(call, checked) };
+}
+
+async function bookSuccess(attempt: Attempt, call: Call, output: string): Promise<string> {
+  adoptDeclaredPlan(attempt, call.name, output);
+  await attempt.recovery.recordPlaybookApplications(call.playbookApplications, call.name, { kind: 'succeeded' });
+  await attempt.recovery.verifyRecoveries(call.name);
+  await applyModelBehaviorSignal(attempt, { type: 'grounded-success', source: call.name });
+  return output;
+}
+
+async function bookFailedResult(attempt: Attempt, call: Call, output: string): Promise<string> {
+  const failure: CallFailure = { kind: 'returned', text: output };
+  await reactToFailure(attempt, call, failure);
+  return attempt.recovery.bookFailure(call.name, failure);
+}
+
+async function handleError(attempt: Attempt, call: Call, error: unknown, span: Span): Promise<CallOutcome> {
+  const { run } = attempt;
+  const mayHaveActed = settleFailedEffect(attempt, call, error);
+  const isStopped = run.signal.aborted || isAbortError(error);
+  const attributes = { ...spanAttributes(call), 'quillfen.effect.uncertain': mayHaveActed };
+  journalDuringFailure(run, () => span.end(isStopped ? 'cancelled' : 'error', attributes, error));
+  if (isStopped) {
+    await showCallError(run, call, 'waiting', STOPPED);
+    throw mayHaveActed ? effectInDoubt(call, error, STOPPED) : error;
+  }
+
+  // The message of a tool that reads outside content may quote that content.
+  const observed = call.invoked ? await observeContent(attempt, call, errorMessage(error)) : undefined;
+  const failure: CallFailure = { kind: 'threw', text: observed?.audit.sanitized ?? errorMessage(error) };
+  await reactToFailure(attempt, call, failure);
+  await showCallError(run, call, 'failed', failure.text);
+  if (mayHaveActed) throw effectInDoubt(call, error, failure.text);
+
+  recordExecutionFailure(attempt.executionEvidence, call, failure.text);
+  const output = await attempt.recovery.bookFailure(call.name, failure);
+  if (!observed) return { output, failed: true };
+  return {
+    output: renderUntrustedToolOutput({ ...observed.audit, sanitized: output }, observed.revision),
+    failed: true,
+  };
+}
+
+/** A failure makes the plan stale, tightens the run's strategy, and counts against the lesson that suggested the call. */
+async function reactToFailure(attempt: Attempt, call: Call, failure: CallFailure): Promise<void> {
+  const { matchedAction, name: source } = call;
+  if (matchedAction) {
+    attempt.executionPlanFreshness = invalidateExecutionPlan(attempt.executionPlanFreshness, {
+      actionId: matchedAction.id,
+      tool: matchedAction.tool,
+      reason: failure.kind === 'returned' ? 'tool-returned-failure' : 'tool-threw-or-was-rejected',
+      observation: failure.text,
+    });
+  }
+  const rejection = classifyModelActionRejection(failure.text);
+  const wasSignalledByGate = rejection === 'repeated-action' && attempt.repeatedLoopDetected;
+  if (rejection && !wasSignalledByGate) await applyModelBehaviorSignal(attempt, { type: rejection, source });
+  await applyRuntimeCognitiveSignal(attempt, { type: matchedAction ? 'plan-invalidated' : 'tool-failure', source });
+  await attempt.recovery.recordPlaybookApplications(call.playbookApplications, call.name, failure);
+}
+
+function effectInDoubt(call: Call, error: unknown, message: string): AmbiguousEffectError {
+  if (error instanceof AmbiguousEffectError) return error;
+  return new AmbiguousEffectError(
+    `工具 ${call.name} 可能已经产生副作用，但宿主未能确认最终结果。为避免重复执行，本轮已停止；请先人工核对外部状态。原始错误：${message}`,
+  );
+}
+
+function spanAttributes({ name, receipt }: Call) {
+  return { 'gen_ai.tool.name': name, 'quillfen.effect.receipt': receipt?.key ?? 'none' };
+}

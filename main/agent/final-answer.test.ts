@@ -1,0 +1,122 @@
+import { describe, expect, test } from 'vitest';
+import { emitFinalSmoothly } from './answer/answer-delivery.ts';
+import { boundAnswer, enforceRetrievalCompletion, requestedJsonAnswer } from './answer/answer-rewrites.ts';
+import { firstObjection } from './answer/audit-sequence.ts';
+import type { Attempt } from './attempt/attempt.ts';
+import { recordRetrievalEvidence } from './retrieval/retrieval-evidence.ts';
+import { openAttempt } from './testing/test-attempt.ts';
+import { calls, openEngine, read, write } from './testing/test-engine.ts';
+
+const LITERATURE = '请检索 20 篇秸秆还田的文献';
+const POLICY = '个人所得税的最新政策是什么';
+const NOT_SEARCHED = '本轮没有完成联网检索，无法确认相关文件的最新版及现行状态。';
+
+/** The labels of the audits that send the same draft back, until none does. */
+async function objectionsTo(attempt: Attempt, draft: string): Promise<string[]> {
+  const objection = await firstObjection(attempt, draft);
+  return objection ? [objection.label, ...(await objectionsTo(attempt, draft))] : [];
+}
+
+describe('the audits', () => {
+  test.each([
+    { prompt: POLICY, canSearch: true, labels: Array(3).fill('补齐最新信息检索') },
+    { prompt: LITERATURE, canSearch: true, labels: ['执行检索就绪审计'] },
+    { prompt: POLICY, canSearch: false, labels: [] },
+    { prompt: LITERATURE, canSearch: false, labels: [] },
+  ])('ask for the search that "$prompt" needs (can search: $canSearch)', async ({ prompt, canSearch, labels }) => {
+    const { attempt } = await openAttempt(prompt, { tools: { canSearch } });
+    expect(await objectionsTo(attempt, '这是答复。')).toEqual(labels);
+  });
+
+  test('come in their order, and judge each state of the evidence once', async () => {
+    const { attempt } = await openAttempt(LITERATURE, { tools: { canSearch: true } });
+    const found = JSON.stringify({ formalRecords: [{ doi: '10.1/a' }] });
+    const search = () => recordRetrievalEvidence(attempt.retrievalEvidence, 'research_search', found, false, '秸秆');
+    search();
+    const labels = await objectionsTo(attempt, '我有 95% 把握。秸秆还田使产量显著提高了 37.5%（p = 0.001）。');
+    expect([...new Set(labels)]).toEqual(['审计证据与完成度', '校准证据与结论置信度', '独立核验高风险科学声明']);
+    expect(await objectionsTo(attempt, '这是答复。')).toEqual([]);
+    search();
+    expect((await firstObjection(attempt, '这是答复。'))?.instruction).toContain(
+      '正式去重文献 1 篇；已读取网页原页 0 个；用户目标 20 篇',
+    );
+  });
+
+  test('ask first for the investigation of a person, then for the lens that it left open', async () => {
+    const { attempt } = await openAttempt('中国农业大学的张福锁教授是谁', { tools: { canSearch: true } });
+    expect((await firstObjection(attempt, '答复'))?.label).toBe('补齐学术人物调查');
+    const output = JSON.stringify({ coverage: { officialOriginalPageCount: 1 } });
+    recordRetrievalEvidence(attempt.retrievalEvidence, 'investigate_academic_person', output, false);
+    expect((await firstObjection(attempt, '答复'))?.instruction).toContain('官方身份镜头=已覆盖，学术成果镜头=缺失');
+  });
+
+  test('show the user neither the rejected draft nor tool calls written as text', async () => {
+    const { run } = await openEngine();
+    const markup = '<quillfen_actions>{"actions":[]}</quillfen_actions>';
+    const script = [calls(write('b.md', '乙')), '被退回的草稿', calls(read('b.md')), markup, '已核对。'];
+    const { answer, labels } = await run('写入 b.md', script);
+    expect(answer).toBe('已核对。');
+    expect(labels).toEqual(expect.arrayContaining(['修复模型动作协议', '审计目标契约与执行效果']));
+  });
+});
+
+describe('an answer without the web evidence that its prompt seemed to need', () => {
+  const withoutChange = () => {};
+  test.each([
+    { why: 'is replaced for one official document', prompt: POLICY, change: withoutChange, text: NOT_SEARCHED },
+    {
+      why: 'stays for everyday words',
+      prompt: '当前版本更新了什么',
+      change: withoutChange,
+      text: `答复。\n\n${NOT_SEARCHED}`,
+    },
+    {
+      why: 'stays when a file was read',
+      prompt: POLICY,
+      change: (attempt: Attempt) => Object.assign(attempt, { workedOnFiles: true }),
+      text: `答复。\n\n${NOT_SEARCHED}`,
+    },
+    {
+      why: 'has its evidence when a page was read',
+      prompt: POLICY,
+      change: (attempt: Attempt) => attempt.readWebPageUrls.add('https://www.moa.gov.cn/a'),
+      text: '答复。',
+    },
+  ])('$why', async ({ prompt, change, text }) => {
+    const { attempt } = await openAttempt(prompt, { tools: { canSearch: true } });
+    change(attempt);
+    expect(boundAnswer(attempt, '答复。')).toBe(text);
+  });
+});
+
+test('a research answer says how far the search really got', () => {
+  const twelve = { formalKeys: new Set(Array.from({ length: 12 }, (_, key) => `${key}`)), foundRecords: true };
+  const short = enforceRetrievalCompletion('已找到相关论文 20 篇。另获得 120 篇候选。', true, twelve, 20);
+  expect(short).toMatch(
+    /^本轮已核验 12 篇，尚未达到 20 篇目标。另获得 120 篇候选。\n\n> 完成度：目标 20 篇；本轮累计取得 12 篇/,
+  );
+  expect(enforceRetrievalCompletion('综述。', true, twelve, 12)).toBe('综述。');
+  expect(enforceRetrievalCompletion('综述。', true, { formalKeys: new Set(), foundRecords: false })).toContain(
+    '> 证据状态：',
+  );
+});
+
+test.each([
+  ['只输出 JSON', '```json\n{"a":1}\n```\n', '{"a":1}'],
+  ['Only return json', '```\n[1]\n```', '[1]'],
+  ['只输出 JSON', '```json\n{a}\n```', '```json\n{a}\n```'],
+  ['给我一个例子', '```json\n1\n```', '```json\n1\n```'],
+])('a fence goes only from valid JSON that was asked for: %s %j', (prompt, text, expected) => {
+  expect(requestedJsonAnswer(text, prompt)).toBe(expected);
+});
+
+test.each([
+  [0, 0],
+  [25, 3],
+  [5_000, 109],
+])('an answer of %i characters goes out in %i chunks', async (length, count) => {
+  const chunks: string[] = [];
+  const sink = { signal: new AbortController().signal, onDelta: (chunk: string) => chunks.push(chunk) };
+  await emitFinalSmoothly(sink, '土'.repeat(length));
+  expect([chunks.length, chunks.join('').length]).toEqual([count, length]);
+});

@@ -1,0 +1,146 @@
+// How a prompt becomes a run. In each operation the test of the task and its first update are one uninterrupted step.
+
+import type { PreparedTurn, QueuedRun, QueueRunOptions, StartedRun } from '../../contracts/run.ts';
+import {
+  type AttachmentRecord,
+  isActiveStatus,
+  isTaskBusy,
+  type MessageStatus,
+  type Task,
+  type TaskActivity,
+} from '../../contracts/task.ts';
+import type { VeskStore } from '../store/store.ts';
+import { queuedActivityText, startedActivityText } from './admission/first-activity.ts';
+import { messageRunPolicy, queuedRunPolicy } from './admission/run-policy.ts';
+import { prepareTurn, turnStart } from './admission/turn-preparation.ts';
+import { admissibleTask, openTurn, turnInput, turnRequest } from './admission/turn-request.ts';
+import { groupedDigits, inspectContextMetrics } from './context/context-metrics.ts';
+
+export interface AdmissionOptions extends QueueRunOptions {
+  /** The follow-up that this turn sends. It leaves the queue in the same write, so that a crash never sends it twice. */
+  followUpId?: string;
+}
+
+function removeFollowUp(task: Task, followUpId: string): void {
+  task.pendingMessages = task.pendingMessages?.filter(({ id }) => id !== followUpId);
+  if (!task.pendingMessages?.length) delete task.pendingMessages;
+}
+
+/** Records a turn that the run host's queue will start. The attachments have been validated by the caller. */
+export async function queueAgentTurn(
+  store: VeskStore,
+  taskId: string,
+  prompt: string | undefined,
+  attachments: AttachmentRecord[] = [],
+  retry = false,
+  options: AdmissionOptions = {},
+): Promise<StartedRun> {
+  const current = admissibleTask(store.getTask(taskId), isTaskBusy);
+  const input = turnInput(current, prompt, attachments, retry);
+  const runOptions = input.repeatedPolicy ?? options;
+  const run: QueuedRun = {
+    ...turnRequest(store, current, input, queuedRunPolicy(runOptions)),
+    requestedAt: store.nextQueueRequestedAt(),
+    recoveryAttempts: 0,
+  };
+  const task = await store.updateTask(taskId, (live) => {
+    openTurn(live, run, {
+      status: 'queued',
+      createdAt: run.requestedAt,
+      activity: queuedActivityText(run),
+      runPolicy: messageRunPolicy(runOptions),
+    });
+    live.queuedRun = run;
+    if (options.followUpId) removeFollowUp(live, options.followUpId);
+  });
+  return { runId: run.runId, task };
+}
+
+function markRunRecords(task: Task, run: QueuedRun, answerStatus: MessageStatus, change: Partial<TaskActivity>): void {
+  const answer = task.messages.findLast(({ id }) => id === run.assistantMessageId);
+  if (answer) answer.status = answerStatus;
+  const activity = task.activities.findLast(({ id }) => id === run.activityId);
+  if (activity) Object.assign(activity, change);
+}
+
+function assertContextFits(
+  { task, contextBudgetTokens, projectInstructions }: PreparedTurn,
+  skillContext: string,
+): void {
+  const metrics = inspectContextMetrics(task, contextBudgetTokens, `${projectInstructions}\n${skillContext}`);
+  if (metrics.status !== 'overflow') return;
+  throw new Error(
+    `当前任务估算上下文 ${groupedDigits(metrics.estimatedTokens)} tokens，已达到本轮 ${groupedDigits(metrics.budgetTokens)} token 预算。请先使用 /compact 压缩早期上下文，或调整任务预算。`,
+  );
+}
+
+/** Starts the task's queued run. When this fails the task may already be `running`: the caller then fails the run. */
+export async function prepareQueuedAgentTurn(
+  store: VeskStore,
+  taskId: string,
+  skillContext = '',
+  skillNames: string[] = [],
+  projectInstructions = '',
+  projectInstructionSources: string[] = [],
+): Promise<PreparedTurn> {
+  const current = store.getTask(taskId);
+  if (!current?.queuedRun || current.status !== 'queued' || current.activeRunId !== current.queuedRun.runId) {
+    throw new Error('排队任务不存在、已取消或已开始执行。');
+  }
+  const run = structuredClone(current.queuedRun);
+  const start = turnStart(store);
+  const task = await store.updateTask(taskId, (live) => {
+    if (live.queuedRun?.runId !== run.runId) throw new Error('排队任务状态已变化。');
+    markRunRecords(live, run, 'streaming', { ...startedActivityText(run), status: 'running' });
+    live.status = 'running';
+  });
+  const guidance = { skillContext, skillNames, projectInstructions, projectInstructionSources };
+  const prepared = await prepareTurn(store, task, run, guidance, start);
+  assertContextFits(prepared, skillContext);
+  return prepared;
+}
+
+/** Removes a turn that has not started; its user message stays. Nothing when there is no such turn. */
+export async function cancelQueuedAgentTurn(
+  store: VeskStore,
+  taskId: string,
+  runId?: string,
+): Promise<Task | undefined> {
+  const current = store.getTask(taskId);
+  const run = current?.status === 'queued' ? current.queuedRun : undefined;
+  if (!run || (runId && run.runId !== runId)) return undefined;
+  return store.updateTask(taskId, (live) => {
+    if (live.queuedRun?.runId !== run.runId) return;
+    markRunRecords(live, run, 'cancelled', { status: 'waiting', detail: '已从后台队列移除，可重新运行。' });
+    live.status = 'cancelled';
+    delete live.activeRunId;
+    delete live.queuedRun;
+  });
+}
+
+function holdsActiveRun(task: Task): boolean {
+  return isActiveStatus(task.status) && Boolean(task.activeRunId);
+}
+
+/** Records and prepares a turn at once. It has no queue record, so it can't be recovered after a crash. */
+export async function prepareAgentTurn(
+  store: VeskStore,
+  taskId: string,
+  prompt: string | undefined,
+  attachments: AttachmentRecord[] = [],
+  retry = false,
+  skillContext = '',
+  skillNames: string[] = [],
+  projectInstructions = '',
+  projectInstructionSources: string[] = [],
+): Promise<PreparedTurn> {
+  const current = admissibleTask(store.getTask(taskId), holdsActiveRun);
+  const input = turnInput(current, prompt, attachments, retry);
+  const start = turnStart(store);
+  const request = turnRequest(store, current, input, { mode: 'standard' });
+  const task = await store.updateTask(taskId, (live) => {
+    openTurn(live, request, { status: 'running', createdAt: start.startedAt, activity: startedActivityText(input) });
+  });
+  const guidance = { skillContext, skillNames, projectInstructions, projectInstructionSources };
+  return prepareTurn(store, task, request, guidance, start);
+}

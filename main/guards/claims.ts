@@ -1,0 +1,177 @@
+// Reads the sentences of an answer as claims: their risky numbers, their kind of assertion and what they cite.
+
+import { distinct } from '../../contracts/values.ts';
+import { claimUrls, referenceList } from './citations.ts';
+import type { ScientificClaimEvidenceLedger } from './claim-evidence-ledger.ts';
+import { normalizeUrl } from './read-pages.ts';
+import { CAUSE_WORDS, SIGNIFICANCE_WORD, withoutRelationWords } from './relation-profile.ts';
+import { isChineseText, semanticTerms, withoutReferences } from './semantic-terms.ts';
+import { isClaimSegment, type Sentence, splitSentences } from './sentences.ts';
+import {
+  canonicalNumber,
+  identifierTokens,
+  NUMBER_START,
+  type PValueConstraint,
+  pValueConstraints,
+} from './text-figures.ts';
+
+export interface ClaimNumber {
+  canonical: string;
+  /** The digits shown after the point. */
+  decimals: number;
+}
+
+/** What a sentence or one of its clauses can share with the evidence. */
+export interface ClaimAnchors {
+  /** The risky numbers other than p-values. */
+  numbers: ClaimNumber[];
+  pConstraints: PValueConstraint[];
+  /** The terms that are left without the words for a direction or a significance. */
+  topicTerms: Set<string>;
+}
+
+export interface Claim extends ClaimAnchors {
+  sentence: Sentence;
+  /** The sentence without addresses, DOIs and the titles of found records. */
+  prose: string;
+  terms: Set<string>;
+  identifiers: string[];
+  isChinese: boolean;
+  is: Record<keyof typeof ASSERTION_CLASSES, boolean>;
+  citedUrls: string[];
+  /** For a sentence that cites nothing: what the rest of its paragraph cites. */
+  paragraphUrls: string[];
+}
+
+const NUMBER = String.raw`${NUMBER_START}(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?`;
+const UNIT = '[%％±篇条亩倍]|[个项次](?=研究|试验|样|百分点)|h?m²|(?:kg|g|mg|t|ha|cm|mm|mol|mmol|[μµ]mol|ppm)(?![a-z])';
+const RISKY_NUMBER = new RegExp(String.raw`${NUMBER}(?=\s*(?:${UNIT}))|(?<=(?:n|r²?)\s*=\s{0,8})${NUMBER}`, 'gi');
+
+/** "并非完整清单" admits the very limit that the audit asks for. */
+const NOT_DENIED = '(?<!(?:不是|非|不代表|不等于|不构成|未覆盖|不能视为|not)\\s?(?:a |the |一份)?)';
+/** One of its two groups is the stated count. */
+export const STATED_TOTAL =
+  /(?<!本轮|本次|当前)(?:(?:一共|总共|共|总计|累计)(?:发表?)?|发表?了?)\s*(?=(\d+)\s*篇)|(?:仅有\s*|only )(?=(\d+(?:\.\d+)?))/gi;
+
+const ASSERTION_CLASSES = {
+  statistical: new RegExp(
+    `${SIGNIFICANCE_WORD}|置信区间|可信区间|标准差|标准误|相关系数|回归系数|R²|significant|confidence interval|standard deviation|standard error`,
+    'i',
+  ),
+  causal: new RegExp(
+    `${CAUSE_WORDS}|使.{0,12}(?:提高|降低|增加|减少)|\\b(?:causes?|leads? to|drives?|proves?)\\b`,
+    'i',
+  ),
+  attributed:
+    /(?:研究|论文|报告|文献|原页|来源).{0,24}(?:指出|发现|表明|报告|显示|认为|证实|证明)|according to|the (?:study|paper|report|source).{0,24}(?:find|report|show|demonstrate|conclude)/i,
+  exhaustive: new RegExp(
+    `${NOT_DENIED}(?:完整清单|(?:全部|所有|唯一的?)(?:文献|论文|记录|结果)|complete list|all (?:papers|records|results))`,
+    'i',
+  ),
+  currentness: /最新(?:研究|文献|论文|结果)|当前所有|截至目前全部|latest (?:research|papers|results)|all current/i,
+};
+
+const NAMES_THE_READ_PAGE = /该页|该原页|本轮读取的页面/;
+const MIN_TITLE_LENGTH = 6;
+/** Stands in for a title character by character, so that every sentence keeps its place. */
+const TITLE_MASK = '\uFFFC';
+
+export function readClaims(answer: string, ledger: ScientificClaimEvidenceLedger): Claim[] {
+  const titles = quotedTitles(answer, ledger.recordTitles);
+  const references = referenceList(answer, (entry) =>
+    titles.filter(({ title }) => foldedCase(entry).includes(title)).flatMap(({ url }) => url || []),
+  );
+  const solePage = soleReadPage(ledger);
+  const cited = splitSentences(withTitlesMasked(answer, titles)).map((masked) => {
+    const written = answer.slice(masked.start, masked.end);
+    const urls = claimUrls(written, references);
+    return { masked, written, urls: urls.length === 0 && NAMES_THE_READ_PAGE.test(written) ? solePage : urls };
+  });
+
+  const urlsByParagraph = new Map<number, string[]>();
+  for (const { masked, urls } of cited)
+    urlsByParagraph.set(masked.paragraph, [...(urlsByParagraph.get(masked.paragraph) ?? []), ...urls]);
+
+  return cited
+    .filter(({ masked }) => isClaimSegment(masked))
+    .map(({ masked, written, urls }) => ({
+      ...readStatement(masked),
+      sentence: { ...masked, text: written },
+      identifiers: identifierTokens(written),
+      citedUrls: urls,
+      paragraphUrls: urls.length > 0 ? [] : (urlsByParagraph.get(masked.paragraph) ?? []),
+    }));
+}
+
+export function claimAnchors(prose: string): ClaimAnchors {
+  const pConstraints = pValueConstraints(prose);
+  return {
+    numbers: scientificNumbers(prose).filter(
+      ({ canonical }) => !pConstraints.some(({ value }) => `${value}` === canonical),
+    ),
+    pConstraints,
+    topicTerms: semanticTerms(withoutRelationWords(prose)),
+  };
+}
+
+/** The canonical texts of all risky numbers, p-values last. */
+export function claimFigures({ numbers, pConstraints }: ClaimAnchors): string[] {
+  return distinct([...numbers.map(({ canonical }) => canonical), ...pConstraints.map(({ value }) => `${value}`)]);
+}
+
+function readStatement({ text, tableHead = '' }: Sentence) {
+  const prose = withoutReferences(text, ' ').replace(/\uFFFC+/g, ' ');
+  const anchors = claimAnchors(prose);
+  const { statistical, causal, attributed, exhaustive, currentness } = ASSERTION_CLASSES;
+  // A table row is about what its columns are called.
+  const topic = `${tableHead} ${prose}`;
+  return {
+    ...anchors,
+    prose,
+    terms: semanticTerms(topic),
+    isChinese: isChineseText(topic),
+    is: {
+      statistical: statistical.test(prose) || anchors.pConstraints.length > 0,
+      causal: causal.test(prose),
+      attributed: attributed.test(prose),
+      exhaustive: exhaustive.test(prose),
+      currentness: currentness.test(prose),
+    },
+  };
+}
+
+/** Numbers with a unit, a count word or a statistic's name. A year or a page number is none. */
+function scientificNumbers(prose: string): ClaimNumber[] {
+  return (prose.match(RISKY_NUMBER) ?? []).map((written) => ({
+    canonical: canonicalNumber(written),
+    decimals: written.split('.')[1]?.length ?? 0,
+  }));
+}
+
+function soleReadPage({ readPageAnchorsByUrl }: ScientificClaimEvidenceLedger): string[] {
+  const [page, ...others] = distinct(readPageAnchorsByUrl.values()).filter(({ readTexts }) => readTexts.size > 0);
+  return page && others.length === 0 ? page.addresses : [];
+}
+
+function quotedTitles(answer: string, recordTitles: Map<string, string>): { title: string; url: string }[] {
+  const folded = foldedCase(answer);
+  return [...recordTitles]
+    .map(([title, address]) => ({ title: foldedCase(title.replace(/[.。]$/, '')), address }))
+    .filter(({ title }) => title.length >= MIN_TITLE_LENGTH && folded.includes(title))
+    .map(({ title, address }) => ({ title, url: normalizeUrl(address) }));
+}
+
+/** A title is quoted, not asserted. It is masked before the cut, since it may hold a question mark. */
+function withTitlesMasked(answer: string, titles: { title: string }[]): string {
+  const folded = foldedCase(answer);
+  const characters = answer.split('');
+  for (const { title } of titles)
+    for (let at = folded.indexOf(title); at >= 0; at = folded.indexOf(title, at + title.length))
+      characters.fill(TITLE_MASK, at, at + title.length);
+  return characters.join('');
+}
+
+/** Of ASCII letters only, which never changes a text's length. */
+function foldedCase(text: string): string {
+  return text.replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
+}

@@ -1,0 +1,145 @@
+// A piece of evidence, reduced to what a sentence of the answer can be compared with.
+
+import { distinct } from '../../contracts/values.ts';
+import {
+  clauseSubject,
+  type ProfiledClause,
+  profiledClauses,
+  RELATION_DIMENSIONS,
+  type RelationDimension,
+  type RelationProfile,
+  type RelationValue,
+  relationProfile,
+} from './relation-profile.ts';
+import { BILINGUAL_SCIENTIFIC_CONCEPTS, type Concept } from './scientific-concepts.ts';
+import { isChineseText, MAX_SEMANTIC_TERMS, semanticTerms } from './semantic-terms.ts';
+import {
+  distinctConstraints,
+  identifierTokens,
+  numericTokens,
+  type PValueConstraint,
+  pValueConstraints,
+} from './text-figures.ts';
+
+export interface Anchors {
+  numbers: Set<string>;
+  pConstraints: PValueConstraint[];
+  identifiers: Set<string>;
+  terms: Set<string>;
+}
+
+/** One finding of a segment that holds several. */
+export interface EvidenceClause extends Anchors {
+  value: RelationValue;
+  /** Terms lent by the segment's first clause although this one may have a subject of its own. */
+  borrowedTerms: Set<string>;
+}
+
+export interface EvidenceSegment extends Anchors, RelationProfile {
+  /** `scope` is what the model declared an analysis to be about: it names a topic and proves nothing. */
+  origin: 'evidence' | 'scope';
+  isChinese: boolean;
+  /** Present for each dimension in which the segment's clauses differ. */
+  clauses: Partial<Record<RelationDimension, EvidenceClause[]>>;
+}
+
+export interface EvidenceAnchors extends Anchors {
+  segments: EvidenceSegment[];
+}
+
+const MAX_EVIDENCE_SEGMENTS = 500;
+const MIN_SEGMENT_LENGTH = 4;
+/** A longer segment is data, not a sentence with clauses. */
+const MAX_CLAUSED_LENGTH = 1_000;
+const SEGMENT_BREAK = /(?<=[。！？!?；;])|(?<=\.)\s|[\r\n]/;
+
+export function evidenceAnchors(text: string, origin: EvidenceSegment['origin'] = 'evidence'): EvidenceAnchors {
+  return analysed(text, segmentTexts(text).slice(0, MAX_EVIDENCE_SEGMENTS), origin);
+}
+
+/** A paper states its results late, so beyond the usual limit the segments that state a relation are kept too. */
+export function documentAnchors(text: string): EvidenceAnchors {
+  const texts = segmentTexts(text);
+  const late: string[] = [];
+  for (const each of texts.slice(MAX_EVIDENCE_SEGMENTS))
+    if (late.length < MAX_EVIDENCE_SEGMENTS && /\p{L}/u.test(each) && statesRelation(each)) late.push(each);
+  return analysed(text, [...texts.slice(0, MAX_EVIDENCE_SEGMENTS), ...late], 'evidence');
+}
+
+export function mergeEvidenceAnchors(target: EvidenceAnchors, source: EvidenceAnchors): void {
+  for (const number of source.numbers) target.numbers.add(number);
+  for (const identifier of source.identifiers) target.identifiers.add(identifier);
+  target.pConstraints = distinctConstraints([...target.pConstraints, ...source.pConstraints]);
+  mergeTopic(target, source);
+}
+
+/** Terms and segments only. */
+export function mergeTopic(target: EvidenceAnchors, source: EvidenceAnchors): void {
+  for (const term of source.terms) if (target.terms.size < MAX_SEMANTIC_TERMS) target.terms.add(term);
+  target.segments = [...target.segments, ...source.segments].slice(0, MAX_EVIDENCE_SEGMENTS);
+}
+
+function segmentTexts(text: string): string[] {
+  return text
+    .split(SEGMENT_BREAK)
+    .map((segment) => segment.trim())
+    .filter((segment) => segment.length >= MIN_SEGMENT_LENGTH);
+}
+
+function statesRelation(text: string): boolean {
+  return Object.values(relationProfile(text)).some((value) => value !== 'unknown');
+}
+
+function analysed(text: string, texts: string[], origin: EvidenceSegment['origin']): EvidenceAnchors {
+  const whole = anchorsOf(text, BILINGUAL_SCIENTIFIC_CONCEPTS);
+  const concepts = BILINGUAL_SCIENTIFIC_CONCEPTS.filter(({ tag }) => whole.terms.has(tag));
+  const segments = texts.map((segment) => ({
+    origin,
+    ...anchorsOf(segment, concepts),
+    ...relationProfile(segment),
+    isChinese: isChineseText(segment),
+    clauses: differingClauses(segment, concepts),
+  }));
+  return { ...whole, segments };
+}
+
+function anchorsOf(text: string, concepts: readonly Concept[]): Anchors {
+  return {
+    numbers: new Set(numericTokens(text)),
+    pConstraints: pValueConstraints(text),
+    identifiers: new Set(identifierTokens(text)),
+    terms: semanticTerms(text, concepts),
+  };
+}
+
+function differingClauses(segment: string, concepts: readonly Concept[]): EvidenceSegment['clauses'] {
+  const found: EvidenceSegment['clauses'] = {};
+  if (segment.length > MAX_CLAUSED_LENGTH) return found;
+  const clauses = profiledClauses(segment);
+  for (const dimension of RELATION_DIMENSIONS) {
+    const values = distinct(clauses.map((clause) => clause[dimension])).filter((value) => value !== 'unknown');
+    if (values.length > 1) found[dimension] = findingsOf(clauses, dimension, concepts);
+  }
+  return found;
+}
+
+/**
+ * In "biochar raised yield and SOC but lowered pH" each finding also covers the first clause's subject, and the clauses
+ * beside it that state nothing.
+ */
+function findingsOf(clauses: ProfiledClause[], dimension: RelationDimension, concepts: readonly Concept[]) {
+  const stating = clauses.filter((clause) => clause[dimension] !== 'unknown');
+  const positions = stating.map((clause) => clauses.indexOf(clause));
+  const subjectTerms = semanticTerms(clauseSubject(stating[0]?.text ?? ''), concepts);
+  return stating.map((clause, index): EvidenceClause => {
+    const covered = clauses.slice((positions[index - 1] ?? -1) + 1, positions[index + 1]);
+    const own = anchorsOf(covered.map(({ text }) => text).join(' , '), concepts);
+    const borrowed = clauseSubject(clause.text) ? [...subjectTerms].filter((term) => !own.terms.has(term)) : [];
+    return {
+      ...own,
+      terms: new Set([...own.terms, ...subjectTerms]),
+      borrowedTerms: new Set(borrowed),
+      value: clause[dimension],
+    };
+  });
+}

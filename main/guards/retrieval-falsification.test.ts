@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest';
+import {
+  auditRetrievalFalsification,
+  enforceRetrievalFalsificationBoundaries,
+  materializeChallengeQuery,
+} from './retrieval-falsification.ts';
+
+const planFor = (objective: string) => ({
+  objective,
+  mode: 'literature' as const,
+  queries: [{ query: 'Q!', channel: 'research' as const, stance: 'challenge' as const, purpose: '' }],
+});
+const ran = (records?: number) => ({
+  successfulQueryKeys: new Set(records === undefined ? [] : ['q']),
+  evidenceCountByQuery: new Map([['q', records ?? 0]]),
+});
+
+test.each([
+  ['生物炭', '未复现的研究', '增产', '生物炭 零效应 局限'],
+  ['生物炭', '是否废止', '增产', '生物炭 废止 替代'],
+  ['张三', '寻找反例', '核实作者', '张三 同名 误判'],
+  ['Li Wei', 'rule out a namesake', '', 'Li Wei namesake disambiguation'],
+  ['biochar limitations', 'null result', '', 'biochar limitations'],
+  ['biochar', 'more studies', '', 'biochar'],
+])('completes %s for %s', (query, purpose, objective, completed) => {
+  expect(materializeChallengeQuery(query, purpose, objective)).toBe(completed);
+});
+
+test.each<[string, number | undefined, string, number]>([
+  ['列出论文', undefined, '导致增产。', 0],
+  ['影响', undefined, '有局限。', 1],
+  ['影响', 0, '导致增产。', 0],
+  ['影响', 4, '有局限。', 0],
+  ['影响', 4, '导致增产。', 1],
+])('objective %s with %s challenge records: %s', (objective, records, text, findings) => {
+  expect(auditRetrievalFalsification(text, planFor(objective), ran(records)).findings).toHaveLength(findings);
+});
+
+test('without a counter-search, strong inferences are replaced in place, once', () => {
+  const code = '```python\nbest = 1\n```';
+  const enforce = (text: string) => enforceRetrievalFalsificationBoundaries(text, planFor('影响'), ran());
+  const rewritten = enforce(`见 https://a.cn/?q=1 一文。\n\n- 施氮导致酸化。决定系数较高。\n\n${code}`);
+  expect(rewritten.split('\n\n> 反证覆盖：本轮尚未成功执行')[0]).toBe(
+    `见 https://a.cn/?q=1 一文。\n\n- 本轮尚未完成反证检索，该项结论暂不保留。决定系数较高。\n\n${code}`,
+  );
+  expect(enforce(rewritten)).toBe(rewritten);
+});

@@ -1,0 +1,152 @@
+// Searches that all look for support test nothing: risky questions must plan, run and report a search for the opposite.
+
+import type { RetrievalPlan } from '../../contracts/plans.ts';
+import { replaceSentences, splitSentences, withClosingParagraph } from './sentences.ts';
+
+type FalsifiablePlan = Pick<RetrievalPlan, 'objective' | 'mode' | 'queries'>;
+
+export interface QueryEvidence {
+  successfulQueryKeys: ReadonlySet<string>;
+  evidenceCountByQuery: ReadonlyMap<string, number>;
+}
+
+export interface RetrievalFalsificationCoverage {
+  required: boolean;
+  plannedChallengeQueries: number;
+  executedChallengeQueries: number;
+  challengeEvidenceRecords: number;
+}
+
+export interface RetrievalFalsificationAudit {
+  passed: boolean;
+  coverage: RetrievalFalsificationCoverage;
+  findings: string[];
+  instruction: string;
+}
+
+const HIGH_RISK =
+  /因果|导致|影响|效应|机制|显著|优于|最佳|是否有效|风险|安全|推荐|假设|证实|证明|caus|effect|impact|mechanism|significant|better|best|risk|safety|recommend|hypothesis|prove/i;
+const CHALLENGE =
+  /反证|反例|反弹|相反|不支持|无显著|未发现|零效应|负效应|失败|未复现|局限|争议|不一致|混杂|偏倚|替代解释|异质性|同名|混同|误判|歧义|身份不符|废止|失效|撤销|替代文件|修订状态|适用状态|进度滞后|未完成|执行困难|整改|counterevidence|contradict|does not support|no effect|null effect|null result|non[- ]?significant|negative effect|fail|replicat|limitation|controvers|inconsisten|confound|bias|alternative explanation|heterogeneity|namesake|homonym|disambiguat|identity mismatch|repeal|supersed/i;
+const SYNTHESIS =
+  /反证|相反|不支持|未发现|无显著|零效应|负效应|不一致|异质性|局限|争议|混杂|偏倚|替代解释|未复现|counterevidence|contradict|does not support|no effect|null result|non[- ]?significant|negative effect|inconsisten|heterogeneity|limitation|controvers|confound|bias|alternative explanation|failed to replicate/i;
+const STRONG_INFERENCE =
+  /证明|证实|必然|确定会|确定是|确定性|毫无疑问|最佳|全面优于|导致|造成|决定(?!系数)|prove|demonstrates? conclusively|certainly|must|best|universally superior|cause|determine/i;
+
+const REPEAL = { chinese: '废止 替代', english: 'repealed superseded' };
+const NAMESAKE = { chinese: '同名 误判', english: 'namesake disambiguation' };
+const NULL_EFFECT = { chinese: '零效应 局限', english: 'null effect limitations' };
+
+/** The first rule that holds chooses the words that complete a challenge query. */
+const CHALLENGE_SUFFIXES = [
+  {
+    readsObjective: false,
+    words: /进度滞后|未完成|执行困难|整改|implementation|delivery failure/i,
+    suffix: { chinese: '进度滞后 整改', english: 'implementation failure' },
+  },
+  { readsObjective: false, words: /废止|失效|撤销|替代文件|修订状态|适用状态|repeal|supersed/i, suffix: REPEAL },
+  {
+    readsObjective: false,
+    words: /同名|混同|误判|歧义|身份不符|namesake|homonym|disambiguat|identity mismatch/i,
+    suffix: NAMESAKE,
+  },
+  {
+    readsObjective: true,
+    words: /政策|文件|通知|标准|规范|效力|适用状态|repeal|policy|regulation|standard/i,
+    suffix: REPEAL,
+  },
+  { readsObjective: true, words: /人物|作者|身份|机构|同名|person|author|affiliation|identity/i, suffix: NAMESAKE },
+];
+
+/** The key under which queries, anchors and names are compared everywhere. */
+export function normalizeRetrievalQuery(value: string): string {
+  return value
+    .normalize('NFKC')
+    .toLocaleLowerCase()
+    .replace(/[\s\p{P}\p{S}]+/gu, ' ')
+    .trim();
+}
+
+export function retrievalRequiresFalsification({
+  objective,
+  mode,
+}: Pick<RetrievalPlan, 'objective' | 'mode'>): boolean {
+  return mode === 'systematic' || HIGH_RISK.test(objective);
+}
+
+export function hasChallengeIntent(query: string, purpose: string): boolean {
+  return CHALLENGE.test(`${query}\n${purpose}`);
+}
+
+/** A search engine sees only the query, so a counter-check that stands only in the purpose is added to it. */
+export function materializeChallengeQuery(query: string, purpose: string, objective: string): string {
+  if (CHALLENGE.test(query) || !CHALLENGE.test(purpose)) return query;
+  const rule = CHALLENGE_SUFFIXES.find(({ readsObjective, words }) =>
+    words.test(readsObjective ? `${objective} ${purpose}` : purpose),
+  );
+  const language = /\p{Script=Han}/u.test(query + purpose) ? 'chinese' : 'english';
+  return `${query} ${(rule?.suffix ?? NULL_EFFECT)[language]}`.replace(/\s+/g, ' ').trim();
+}
+
+export function retrievalFalsificationCoverage(
+  plan: FalsifiablePlan | undefined,
+  evidence: QueryEvidence,
+): RetrievalFalsificationCoverage {
+  const planned = plan?.queries.filter(({ stance }) => stance === 'challenge') ?? [];
+  const executed = planned
+    .map(({ query }) => normalizeRetrievalQuery(query))
+    .filter((key) => evidence.successfulQueryKeys.has(key));
+  return {
+    required: plan !== undefined && retrievalRequiresFalsification(plan),
+    plannedChallengeQueries: planned.length,
+    executedChallengeQueries: executed.length,
+    challengeEvidenceRecords: executed.reduce((sum, key) => sum + (evidence.evidenceCountByQuery.get(key) ?? 0), 0),
+  };
+}
+
+export function auditRetrievalFalsification(
+  text: string,
+  plan: FalsifiablePlan | undefined,
+  evidence: QueryEvidence,
+): RetrievalFalsificationAudit {
+  const coverage = retrievalFalsificationCoverage(plan, evidence);
+  const findings = coverage.required ? coverageFindings(text, coverage) : [];
+  if (findings.length === 0)
+    return { passed: true, coverage, findings, instruction: '可证伪检索覆盖已满足当前计划要求。' };
+  const instruction = [
+    '这是宿主的可证伪检索审计，不是让模型空泛反思。',
+    ...findings.map((finding, index) => `${index + 1}. ${finding}`),
+    '先执行计划中尚未运行的 challenge 查询，并按真实工具结果处理。若取得反证或冲突证据，正文必须并列说明其来源、适用条件和对结论强度的影响；若没有取得记录，只能写本轮反证检索未命中，不能宣称反证不存在。不得用多个支持性查询或多个智能体的一致意见替代反证。',
+  ].join('\n');
+  return { passed: false, coverage, findings, instruction };
+}
+
+export function enforceRetrievalFalsificationBoundaries(
+  text: string,
+  plan: FalsifiablePlan | undefined,
+  evidence: QueryEvidence,
+): string {
+  const { passed, coverage } = auditRetrievalFalsification(text, plan, evidence);
+  if (passed) return text;
+  if (coverage.executedChallengeQueries > 0)
+    return withClosingParagraph(
+      text,
+      `> 反证覆盖：本轮取得 ${coverage.challengeEvidenceRecords} 条反证/冲突方向记录，但正文尚未充分综合其局限与适用条件，结论不得视为单向定论。`,
+    );
+  const inferences = splitSentences(text).filter((sentence) => STRONG_INFERENCE.test(sentence.text));
+  return withClosingParagraph(
+    replaceSentences(text, inferences, '本轮尚未完成反证检索，该项结论暂不保留。'),
+    '> 反证覆盖：本轮尚未成功执行反证、零效应或替代解释查询；现有材料只能形成待进一步检验的阶段性判断。',
+  );
+}
+
+function coverageFindings(text: string, coverage: RetrievalFalsificationCoverage): string[] {
+  const findings: string[] = [];
+  if (coverage.plannedChallengeQueries === 0) findings.push('高风险检索计划没有反证、零效应或替代解释查询');
+  if (coverage.executedChallengeQueries === 0) findings.push('计划中的反证查询尚未成功执行，当前证据只有单向支持覆盖');
+  if (coverage.challengeEvidenceRecords > 0 && !SYNTHESIS.test(text))
+    findings.push(
+      `已取得 ${coverage.challengeEvidenceRecords} 条反证/冲突方向证据，但最终答复没有综合不一致、局限或替代解释`,
+    );
+  return findings;
+}

@@ -1,0 +1,260 @@
+import { describe, expect, test } from 'vitest';
+import { auditEvidenceConfidence, enforceEvidenceConfidenceBoundaries } from './evidence-confidence-calibration.ts';
+import { auditScientificClaims, enforceScientificClaimBoundaries } from './scientific-claim-audit.ts';
+import { changeOf, claimLedgerAfter, type ToolStep } from './tool-fixtures.ts';
+
+const NOTE = '部分具体结论仍缺少可核验依据，暂不作判断。';
+const DOI = '10.1016/S0016-7061(99)00044-2';
+const PAGE = 'https://a.cn/biochar';
+
+const search: ToolStep = [
+  'research_search',
+  {},
+  {
+    completeness: { status: 'partial' },
+    verification: { publisherVerified: 1 },
+    formalRecords: [
+      {
+        title: 'Does biochar significantly increase maize yield by 30%? A meta-analysis',
+        abstract:
+          'We pooled 126 studies. Biochar significantly increased maize yield by 12.5% (p < 0.01) but reduced N2O emissions by 38%. Bulk density fell by 8% due to higher porosity. Earthworms were not significantly affected.',
+        doi: DOI,
+        url: 'https://journal.org/1',
+        officialVerification: { publisherUrl: 'https://publisher.org/1' },
+      },
+      { title: '长期施氮导致红壤酸化的机制', abstract: '长期施氮导致红壤 pH 降低。', url: 'https://cnki.net/2' },
+    ],
+    candidateRecordsNotForCitation: [{ title: 'Liming causes 50% higher yields', url: 'https://unread.org/3' }],
+  },
+];
+const PAGE_TEXT = '生物炭田间试验\n生物炭使玉米产量提高了12.5%，降低了土壤容重。\n干旱使小麦产量降低 20%。';
+const page: ToolStep = ['read_web_page', { url: PAGE }, { url: PAGE, finalUrl: `${PAGE}/v2`, text: PAGE_TEXT }];
+const otherPage: ToolStep = ['read_web_page', { url: 'https://b.cn/x' }, { text: '本市地铁新线路今日开通。' }];
+const paper: ToolStep = [
+  'read_professional_document',
+  { path: 'paper.pdf' },
+  {
+    source: { bytes: 47 },
+    content: `doi:10.1000/own\n${'Plots were sampled in spring. '.repeat(600)}\nStraw return significantly increased soil organic carbon by 14.2% (p = 0.004).\nThe mean yield was 9,350 kg/ha.`,
+  },
+];
+const statistics: ToolStep = [
+  'run_statistical_analysis',
+  { analysisName: '施氮试验方差分析', purpose: '比较产量，预期提高 99%' },
+  {
+    ok: true,
+    durationMs: 77,
+    stdout:
+      '施氮对产量的效应 12.5%, p = 0.003, significant: true, direction: "increase"\n施氮对株高的效应, p = 0.41, significant: false\nN1\t8.2\nN2\t9.1\n',
+  },
+];
+const file = (content: string): ToolStep => ['read_workspace_file', { path: 'a.txt' }, { content }];
+const write = (content: string): ToolStep => ['write_workspace_file', { path: 'a.txt', content }, {}];
+const command = (text: string, stdout: string): ToolStep => [
+  'run_workspace_command',
+  { command: text },
+  { code: 0, stdout },
+];
+
+interface Case {
+  steps: ToolStep[];
+  research?: boolean;
+  answer: string;
+}
+
+function rewritten({ steps, research = false, answer }: Case) {
+  const ledger = claimLedgerAfter(...steps);
+  const context = { prompt: '施氮120kg', researchRequired: research };
+  const calibrated = enforceEvidenceConfidenceBoundaries(answer, ledger, context);
+  return {
+    text: enforceScientificClaimBoundaries(calibrated, ledger, context),
+    reasons: auditScientificClaims(answer, ledger, context).findings.flatMap((finding) => finding.reasons),
+  };
+}
+
+describe('leaves alone', () => {
+  test.each<Case & { name: string }>([
+    {
+      name: 'an answer about files and code',
+      steps: [file('group = 3')],
+      answer:
+        '共修改 3 个文件。空指针导致崩溃，毫无疑问已修复，速度提高 40%。\n\nAll results are cached; this definitely causes no harm.',
+    },
+    {
+      name: 'field advice',
+      steps: [],
+      answer: '1. 40 cm 以下不必取样。\n2. 每亩施尿素 10-15 kg，过量会导致倒伏，显著降低产量。',
+    },
+    {
+      name: 'a list of found papers',
+      steps: [search],
+      research: true,
+      answer: `本轮检出 2 篇期刊论文，这并非完整清单。\n\n1. Does biochar significantly increase maize yield by 30%? A meta-analysis. https://doi.org/${DOI}\n2. 《长期施氮导致红壤酸化的机制》[原文](https://cnki.net/2)\n\n待核验：Liming causes 50% higher yields（https://unread.org/3）`,
+    },
+    {
+      name: 'Chinese findings from an English abstract',
+      steps: [search],
+      research: true,
+      answer: `生物炭使玉米产量显著提高 12.5%（p<0.01），同时使氧化亚氮排放降低 38%[1]。该荟萃分析共 126 篇[1]。\n\n研究表明生物炭降低了 N2O 排放（${DOI}）。孔隙增多导致容重下降 8%。\n\n长期施氮导致红壤酸化[2]。\n\n[1] https://publisher.org/1\n[2] 长期施氮导致红壤酸化的机制`,
+    },
+    {
+      name: 'an English finding',
+      steps: [search],
+      research: true,
+      answer: `From 2019 to 2023, biochar increased maize yield by 12.5% and reduced N2O emissions ([source](https://doi.org/${DOI})). The 95 sites had a high confidence level.`,
+    },
+    {
+      name: 'both directions of one source',
+      steps: [page],
+      research: true,
+      answer: `据${PAGE}/v2的数据，生物炭提高玉米产量 12.5%，降低土壤容重。`,
+    },
+    { name: 'the one page that was read', steps: [page], research: true, answer: '该原页显示干旱使小麦产量降低 20%。' },
+    {
+      name: 'pages that a search or the browser read',
+      steps: [
+        ['web_search', {}, { records: [{ url: PAGE, page: { ok: true, excerpt: PAGE_TEXT } }] }],
+        ['browser_open_page', {}, { snapshot: { url: 'https://c.cn/w', text: '明日降水概率 80%。' } }],
+      ],
+      answer: `生物炭使玉米产量提高 12.5%（${PAGE}）。\n\n明日降水概率 80%。`,
+    },
+    {
+      name: 'a summary of an attached paper',
+      steps: [paper],
+      research: true,
+      answer: '该论文（10.1000/own）发现秸秆还田使土壤有机碳显著提高 14.2%（p = 0.004）。\n\n平均产量为 9350 kg/ha。',
+    },
+    {
+      name: 'a true report of a statistical run with its script',
+      steps: [statistics],
+      answer:
+        '## 显著性检验\n\n施氮 120 kg 使产量显著提高了12.5%（p = 0.003），对株高无显著影响（p = 0.41）。\n\n| 处理 | 产量 |\n|---|---|\n| N1 | 8.2 t |\n| N2 | 9.1 t |\n\n```python\nif p < 0.001: print("显著提高 99%")\n```',
+    },
+    {
+      name: 'rounded figures of a GIS tool and a command',
+      steps: [['buffer_geojson', {}, { areaHectares: 152.3471 }], command('python t.py', 't-test p = 0.00312')],
+      research: true,
+      answer: '缓冲区面积为 152.35 ha。\n\n检验得到 p = 0.003。',
+    },
+    {
+      name: 'a figure deep in a large file',
+      steps: [file(`${'1,2\n'.repeat(40_000)}73.25`)],
+      research: true,
+      answer: '末行为 73.25 kg。',
+    },
+    { name: 'a stated limit', steps: [], research: true, answer: '现有材料不足以证明因果关系。' },
+  ])('$name', (given) => {
+    expect(rewritten(given)).toEqual({ text: given.answer, reasons: [] });
+  });
+});
+
+describe('removes', () => {
+  const INVENTED = '未在统计运行、已读原页或用户给定目标中找到匹配值';
+  test.each<[string, ToolStep[], string, string, boolean?]>([
+    ['a made-up p-value', [statistics], '施氮显著提高产量（p = 0.001）。', `数字 0.001 ${INVENTED}`],
+    ['a made-up p-value after a file', [file('N1,8.2')], 'The gap is real (p < 0.05).', `数字 0.05 ${INVENTED}`],
+    ['a figure of the declared scope', [statistics], '产量高出 99%。', `数字 99 ${INVENTED}`],
+    ['a figure of the bookkeeping', [statistics, paper], '产量高出 77% 和 47%。', `数字 77、47 ${INVENTED}`],
+    ['a made-up percentage after a page', [page], '玉米增产 35%。', `数字 35 ${INVENTED}`],
+    ['a rounded figure of a document', [paper], '有机碳提高 14%。', `数字 14 ${INVENTED}`, true],
+    ['a cause without evidence', [], '施氮导致酸化。', '因果强断言没有实验统计证据或已读来源原页', true],
+    ['a false "全部文献"', [search], '以上是该主题的全部文献。', '穷尽性断言与检索完整度不相符'],
+    ['a total of papers', [search], '他一共发表 30 篇论文。', '穷尽性断言与检索完整度不相符'],
+    ['unchecked currentness', [], '最新研究关注生物炭。', '最新性断言没有出版社/数据库交叉核验或已读原页', true],
+    [
+      'a finding behind an unread link',
+      [search],
+      '研究表明石灰有益（https://unread.org/3）。',
+      '引用 URL 未在本轮作为来源原页读取',
+    ],
+    [
+      'a finding behind an unrelated link',
+      [otherPage],
+      '研究表明生物炭有益（https://b.cn/x）。',
+      '已读 URL 与声明内容锚点不匹配',
+    ],
+    ['a reversed finding', [page], `生物炭使玉米产量降低 12.5%（${PAGE}）。`, '已读原页中匹配片段的效应方向与声明相反'],
+    [
+      'swapped directions',
+      [page],
+      `生物炭降低玉米产量，提高土壤容重（${PAGE}）。`,
+      '已读原页中匹配片段的效应方向与声明相反',
+    ],
+    [
+      'a finding reversed in translation',
+      [search],
+      `生物炭降低了玉米产量（${DOI}）。`,
+      '已读原页中匹配片段的效应方向与声明相反',
+    ],
+    [
+      'a reversed English finding',
+      [search],
+      'Biochar increased N2O emissions (https://journal.org/1).',
+      '效应方向与声明相反',
+    ],
+    ['a reversed statistical result', [statistics], '施氮显著降低产量。', '统计运行中匹配片段的效应方向与声明相反'],
+    [
+      'a significance that the run denied',
+      [statistics],
+      '施氮对株高影响显著。',
+      '统计运行中匹配片段的显著性结论与声明相反',
+    ],
+    [
+      'what the model wrote and read back',
+      [write('差异显著 p = 0.02'), file('差异显著 p = 0.02')],
+      '差异显著（p = 0.02）。',
+      INVENTED,
+    ],
+    ['what the model echoed', [command('echo "p = 0.02"', 'p = 0.02\n')], '结果为 p = 0.02。', INVENTED],
+    [
+      'what its script hard-coded',
+      [write('print(name, "p =", 0.02)'), command('python a.txt', 'yield p = 0.02')],
+      '结果为 p = 0.02。',
+      INVENTED,
+    ],
+    [
+      'what stands in its own report',
+      [
+        ['create_professional_document', {}, {}, { change: changeOf('r.docx') }],
+        ['read_professional_document', { path: './r.docx' }, { content: 'p = 0.02' }],
+      ],
+      '结果为 p = 0.02。',
+      INVENTED,
+    ],
+    [
+      'what a failed tool printed',
+      [[page[0], page[1], page[2], { failed: true }]],
+      `产量提高 12.5%（${PAGE}）。`,
+      '引用 URL 未在本轮',
+    ],
+  ])('%s', (_name, steps, sentence, reason, research) => {
+    const { text, reasons } = rewritten({ steps, research, answer: `结果如下：\n\n- ${sentence}\n- 其余不变。` });
+    expect(reasons.join('；')).toContain(reason);
+    expect(text).toBe(`结果如下：\n\n- 其余不变。\n\n${NOTE}`);
+  });
+});
+
+test('the model is told of 12 findings, the rewrite treats them all', () => {
+  const ledger = claimLedgerAfter();
+  const figures = '产量提高 7%。\n'.repeat(13);
+  expect(auditScientificClaims(figures, ledger).findings).toHaveLength(12);
+  expect(enforceScientificClaimBoundaries(figures, ledger)).toBe(NOTE);
+  expect(enforceEvidenceConfidenceBoundaries('- 这毫无疑问。\n'.repeat(13), ledger, { researchRequired: true })).toBe(
+    '- 现有证据不足以给出这一置信度或绝对判断。\n'.repeat(13),
+  );
+});
+
+test.each<[string, ToolStep[], string | undefined, string?]>([
+  ['这毫无疑问。', [paper], undefined],
+  ['这毫无疑问。', [page], 'absolute-certainty', '带噪证据工具'],
+  ['I am 100% sure.', [page], 'uncalibrated-number', '主观置信百分比'],
+  ['成功的概率为 90%。', [page], 'uncalibrated-number', '主观置信百分比'],
+  ['这是高置信结论。', [statistics], 'uncalibrated-high-confidence', '确定性工具只验证本次运行结果'],
+  ['The 95% confidence interval is narrow.', [statistics], undefined],
+])('confidence: %s, case %#', (text, steps, kind, reason = '') => {
+  const { findings, instruction } = auditEvidenceConfidence(text, claimLedgerAfter(...steps), {
+    researchRequired: false,
+  });
+  expect(findings[0]?.kind).toBe(kind);
+  expect(instruction).toContain(reason);
+});

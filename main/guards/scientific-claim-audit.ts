@@ -1,0 +1,160 @@
+// Holds every risky sentence of a draft answer against what the attempt's tools returned.
+
+import { distinct } from '../../contracts/values.ts';
+import type { ScientificClaimEvidenceLedger } from './claim-evidence-ledger.ts';
+import { type ClaimSupport, claimSupport, EVIDENCE_LABELS, figuresIn } from './claim-support.ts';
+import { type Claim, claimFigures, readClaims, STATED_TOTAL } from './claims.ts';
+import { analysedPage } from './read-pages.ts';
+import { removeSentences, type Sentence, withClosingParagraph } from './sentences.ts';
+import { numericTokens } from './text-figures.ts';
+
+export {
+  createScientificClaimEvidenceLedger,
+  recordScientificClaimEvidence,
+  type ScientificClaimEvidenceLedger,
+} from './claim-evidence-ledger.ts';
+
+export interface ScientificClaimAuditContext {
+  /** Everything the user wrote in the task. Its numbers need no other evidence. */
+  prompt?: string;
+  /** Exactly false narrows the audit, as long as no literature was searched. */
+  researchRequired?: boolean;
+}
+
+export interface ScientificClaimFinding {
+  claim: string;
+  severity: 'high';
+  reasons: string[];
+}
+
+export interface ScientificClaimAuditResult {
+  passed: boolean;
+  findings: ScientificClaimFinding[];
+  instruction: string;
+}
+
+type Ledger = ScientificClaimEvidenceLedger;
+
+const MAX_REPORTED_FINDINGS = 12;
+const ADMITS_LIMIT = /不能用于支持|不足以(?:证明|支持|推断)|无法(?:证明|支持|推断)|尚未核验/;
+const ASSERTS = /证明|导致|显著|提高|降低|增加|减少|肯定/;
+const STATES_FIGURE = /(?<![a-z])p\s*[<=>]|\d%/i;
+
+export function auditScientificClaims(
+  text: string,
+  ledger: Ledger,
+  context: ScientificClaimAuditContext = {},
+): ScientificClaimAuditResult {
+  const findings = unsupportedSentences(text, ledger, context)
+    .slice(0, MAX_REPORTED_FINDINGS)
+    .map(({ sentence, reasons }): ScientificClaimFinding => ({ claim: sentence.text, severity: 'high', reasons }));
+  if (findings.length === 0)
+    return { passed: true, findings, instruction: '宿主确定性科研声明审计未发现需要阻断的高风险断言。' };
+  const instruction = [
+    '这是宿主确定性科研声明审计，不是模型自评。以下句子包含没有与本轮原始证据对上的数字、统计、因果、最新性、引用内容或穷尽性断言：',
+    ...findings.map(({ claim, reasons }, index) => `${index + 1}. ${claim}\n   缺口：${reasons.join('；')}`),
+    '请逐句重新对照统计工具输出或已读取的来源原页。链接存在不等于页面支持该句：URL 必须与句中的数字、DOI 或主题锚点一致。能够补充证据时就调用工具；否则删除具体数字以及强因果、显著性、最新性或穷尽性措辞，改为明确说明尚未核验的边界。不得换一种说法保留同一个无依据的结论，也不得把被拒绝的句子、审计标签或规则原因转述给用户。',
+  ].join('\n');
+  return { passed: false, findings, instruction };
+}
+
+export function enforceScientificClaimBoundaries(
+  text: string,
+  ledger: Ledger,
+  context: ScientificClaimAuditContext = {},
+): string {
+  const sentences = unsupportedSentences(text, ledger, context).map(({ sentence }) => sentence);
+  if (sentences.length === 0) return text;
+  return withClosingParagraph(removeSentences(text, sentences), '部分具体结论仍缺少可核验依据，暂不作判断。');
+}
+
+function unsupportedSentences(
+  text: string,
+  ledger: Ledger,
+  { prompt = '', researchRequired }: ScientificClaimAuditContext,
+): { sentence: Sentence; reasons: string[] }[] {
+  const isResearch = researchRequired !== false || ledger.completeness.length > 0;
+  const hasMeasuredFigures = ledger.statisticalAnchors.length > 0 || ledger.readPageAnchorsByUrl.size > 0;
+  const userNumbers = new Set(numericTokens(prompt));
+  const reasonsOf = (claim: Claim) => {
+    if (isBoundaryStatement(claim.prose)) return [];
+    if (isResearch || isRiskyInEverydayWork(claim, ledger))
+      return allReasons(claim, claimSupport(claim, ledger, userNumbers), ledger);
+    return hasMeasuredFigures ? everydayReasons(claim, claimSupport(claim, ledger, userNumbers), ledger) : [];
+  };
+  return readClaims(text, ledger)
+    .map((claim) => ({ sentence: claim.sentence, reasons: distinct(reasonsOf(claim)) }))
+    .filter(({ reasons }) => reasons.length > 0);
+}
+
+/** A sentence that only says what could not be shown. */
+function isBoundaryStatement(prose: string): boolean {
+  const limit = prose.search(ADMITS_LIMIT);
+  return limit >= 0 && !ASSERTS.test(prose.slice(0, limit)) && !STATES_FIGURE.test(prose);
+}
+
+function isRiskyInEverydayWork(claim: Claim, ledger: Ledger): boolean {
+  if (claim.citedUrls.length > 0) return true;
+  if (ledger.statisticalAnchors.length > 0 && (claim.is.statistical || claim.is.causal)) return true;
+  return claim.pConstraints.length > 0 && ledger.toolEvidence.some(({ kind }) => kind !== 'calculation');
+}
+
+/** Its figures must stand somewhere in the evidence, and it must not reverse a page that its paragraph cites. */
+function everydayReasons(claim: Claim, support: ClaimSupport, ledger: Ledger): string[] {
+  const pages = distinct(ledger.readPageAnchorsByUrl.values()).map(analysedPage);
+  const anywhere = [...pages, ...ledger.statisticalAnchors].flatMap((evidence) => figuresIn(claim, evidence));
+  return [
+    ...figureReasons(claim, new Set([...support.supportedFigures, ...anywhere])),
+    ...support.conflicts.filter(({ label }) => label === EVIDENCE_LABELS.page).map(({ text }) => text),
+  ];
+}
+
+function allReasons(claim: Claim, support: ClaimSupport, ledger: Ledger): string[] {
+  const { is } = claim;
+  const isConflicted = support.conflicts.length > 0;
+  const isBacked = support.matchedLabels.length > 0 && !isConflicted && support.missing.length === 0;
+  const reasons = [...figureReasons(claim, support.supportedFigures), ...support.conflicts.map(({ text }) => text)];
+
+  if (!isConflicted && !isBacked) {
+    reasons.push(...gapReasons(claim, support));
+    if (is.statistical) reasons.push('显著性/统计断言没有匹配的统计运行或已读来源原页');
+    if (is.causal) reasons.push('因果强断言没有实验统计证据或已读来源原页');
+  }
+  const leansOnItsSource =
+    claimFigures(claim).length > 0 || is.statistical || is.causal || is.attributed || is.currentness;
+  if (claim.citedUrls.length > 0 && leansOnItsSource && !support.anchorMatched)
+    reasons.push(support.hasReadCitation ? '已读 URL 与声明内容锚点不匹配' : '引用 URL 未在本轮作为来源原页读取');
+  if (claimsTheWhole(claim, support) && !isRetrievalComplete(ledger)) reasons.push('穷尽性断言与检索完整度不相符');
+  const isCrossChecked = ledger.publisherVerified + ledger.databaseCrossChecked > 0;
+  if (is.currentness && !isCrossChecked && !(isBacked && support.anchorMatched) && !hasCitedIdentifier(claim, ledger))
+    reasons.push('最新性断言没有出版社/数据库交叉核验或已读原页');
+  return reasons;
+}
+
+function figureReasons(claim: Claim, supported: Set<string>): string[] {
+  const figures = claimFigures(claim);
+  if (figures.every((figure) => supported.has(figure))) return [];
+  return [`数字 ${figures.join('、')} 未在统计运行、已读原页或用户给定目标中找到匹配值`];
+}
+
+/** That some file shares two words with a reported finding does not make that file its source. */
+function gapReasons({ is }: Claim, { matchedLabels, missing }: ClaimSupport): string[] {
+  const isStrong = is.statistical || is.causal;
+  return matchedLabels
+    .filter((label) => isStrong || (is.attributed && label !== EVIDENCE_LABELS.tool))
+    .flatMap((label) => missing.map((name) => `${label}中匹配结果片段未明确支撑声明的${name}`));
+}
+
+/** A count that the source itself states ("该荟萃分析共 126 篇") says nothing about this run's search. */
+function claimsTheWhole(claim: Claim, support: ClaimSupport): boolean {
+  const totals = [...claim.prose.matchAll(STATED_TOTAL)].map(([, papers, only]) => `${Number(papers ?? only)}`);
+  return claim.is.exhaustive || totals.some((total) => !support.sourcesHold(total));
+}
+
+function isRetrievalComplete({ completeness }: Ledger): boolean {
+  return completeness.length > 0 && completeness.every((status) => status === 'complete');
+}
+
+function hasCitedIdentifier(claim: Claim, ledger: Ledger): boolean {
+  return claim.identifiers.some((doi) => ledger.identifiers.has(doi));
+}

@@ -1,0 +1,103 @@
+import type { ToolCall } from '../../../contracts/tools.ts';
+import { asRecord, asText, type JsonObject, parseJson } from '../../../contracts/values.ts';
+import { firstCandidateContent, joinedText, recordsOf } from '../payload.ts';
+import { streamFailure } from '../provider-errors.ts';
+import { parsedToolArguments } from '../tool-fragments.ts';
+import { type ConversationShape, ownItemsOrDraft, type ProviderFamily, type ReplyReader } from './family.ts';
+import { googleTools } from './google-schema.ts';
+
+const OWN_ID_PREFIX = 'google_call_';
+
+/** The service takes back only the ids that it gave. */
+const serviceId = (id: string) => (id.startsWith(OWN_ID_PREFIX) ? {} : { id });
+
+function googleToolCalls(content: JsonObject): ToolCall[] {
+  return recordsOf(content.parts).flatMap((part, index) => {
+    const { id, name, args } = asRecord(part.functionCall);
+    if (!asText(name)) return [];
+    return [{ id: asText(id) || OWN_ID_PREFIX + index, name: asText(name), arguments: JSON.stringify(args ?? {}) }];
+  });
+}
+
+const replyOf = (content: JsonObject) => ({
+  toolCalls: googleToolCalls(content),
+  googleContent: content,
+  nativeContinuation: [content],
+});
+
+function createReader(): ReplyReader {
+  // Parts are kept as they came: the service refuses a call that returns without its thought signature.
+  const parts: JsonObject[] = [];
+  let role = 'model';
+  return {
+    read(frame, payload) {
+      if (frame.error) throw streamFailure(frame);
+      const content = firstCandidateContent(payload);
+      role = asText(content.role) || role;
+      parts.push(...recordsOf(content.parts));
+      return joinedText(content.parts);
+    },
+    finish: (reply) => ({ ...reply, ...replyOf({ role, parts }) }),
+  };
+}
+
+const textMessage: ConversationShape['textMessage'] = (role, text) => ({
+  role: role === 'assistant' ? 'model' : 'user',
+  parts: [{ text }],
+});
+
+const hasText = (part: JsonObject) => typeof part.text === 'string';
+
+/** An answer arrives as many text parts. The first takes the whole text; another stays only for its signature. */
+function withFinalText(items: JsonObject[], text: string): JsonObject[] {
+  const answer = items.findLast(({ role, parts }) => role === 'model' && recordsOf(parts).some(hasText));
+  if (!answer) return [...items, textMessage('assistant', text)];
+  const parts = recordsOf(answer.parts);
+  const first = parts.find(hasText);
+  answer.parts = parts.flatMap((part) => {
+    if (part === first) return { ...part, text };
+    if (!hasText(part)) return part;
+    return part.thoughtSignature ? { ...part, text: '' } : [];
+  });
+  return items;
+}
+
+const functionCall = ({ id, name, arguments: args }: ToolCall) => ({
+  functionCall: { ...serviceId(id), name, args: parsedToolArguments(args) },
+});
+const inlineData = (mimeType: string, data: string) => ({ inlineData: { mimeType, data } });
+const systemFields = (text: string) => ({ systemInstruction: { parts: [{ text }] } });
+
+export const googleFamily = {
+  conversation: {
+    list: 'googleContents',
+    textMessage,
+    visualMessage: (blocks, text) => ({ role: 'user', parts: [...blocks, { text }] }),
+    toolCallTurn: ({ googleContent, toolCalls }) => [
+      googleContent ?? { role: 'model', parts: toolCalls.map(functionCall) },
+    ],
+    toolResult({ id, name }, output) {
+      const value = parseJson(output);
+      return {
+        functionResponse: { ...serviceId(id), name, response: { result: value === undefined ? output : value } },
+      };
+    },
+    resultsTurn: (parts) => ({ role: 'user', parts }),
+    draftTurn: ownItemsOrDraft(textMessage),
+    withFinalText,
+  },
+  visual: {
+    textBlock: (text) => ({ text }),
+    imageBlock: inlineData,
+    pdfBlock: (_name, data) => inlineData('application/pdf', data),
+  },
+  wire: {
+    url: ({ baseUrl, model }) => `${baseUrl}/models/${model}:streamGenerateContent?alt=sse`,
+    keyMode: 'x-goog-api-key',
+    body: (_provider, system, contents) => ({ ...systemFields(system), contents }),
+    toolFields: (tools) => ({ tools: googleTools(tools), toolConfig: { functionCallingConfig: { mode: 'AUTO' } } }),
+    systemFields,
+    createReader,
+    readDocument: (_document, payload) => replyOf({ role: 'model', ...firstCandidateContent(payload) }),
+  },
+} satisfies ProviderFamily;

@@ -1,0 +1,114 @@
+import { randomUUID } from 'node:crypto';
+import type { ProviderConfig } from '../../contracts/settings.ts';
+import type { AgentToolDefinition } from '../../contracts/tools.ts';
+import type { JsonObject } from '../../contracts/values.ts';
+import { baseSystemInstructions } from './base-instructions.ts';
+import {
+  type NativeReasoningPlan,
+  nativeReasoningPlan,
+  rememberNativeReasoningRejection,
+} from './model-capabilities.ts';
+import { isNativeToolRejection, nativeToolCapabilityKey, rejectedNativeToolProfiles } from './native-tool-support.ts';
+import { FAMILIES } from './provider-families.ts';
+import type {
+  DecodedReply,
+  ProviderStreamCallbacks,
+  ProviderStreamInput,
+  ProviderStreamResult,
+} from './stream-types.ts';
+import { effectiveActionLimit, parseHostTextToolActions, textToolProtocolInstruction } from './text-actions.ts';
+
+/** One request to a model, with what it has given up so far. */
+export interface ModelCall extends ProviderStreamCallbacks {
+  readonly provider: ProviderConfig;
+  readonly apiKey: string;
+  readonly instructions: string;
+  /** The conversation in the family's shape. */
+  readonly items: JsonObject[];
+  readonly tools: readonly AgentToolDefinition[];
+  readonly actionLimit: number;
+  readonly textToolNonce: string;
+  readonly wantsPriorityTier: boolean;
+  readonly reasoningPlan?: NativeReasoningPlan;
+  readonly notices: string[];
+  readonly refused: Set<'reasoning' | 'tools'>;
+  toolTransport: 'native' | 'text';
+}
+
+export function beginModelCall(
+  provider: ProviderConfig,
+  apiKey: string,
+  input: ProviderStreamInput,
+  { signal, onDelta }: ProviderStreamCallbacks,
+): ModelCall {
+  const { conversation, wire } = FAMILIES[provider.protocol];
+  const { tools = [] } = input;
+  const isFast = input.speedMode === 'fast';
+  const speedNotice = `当前 ${provider.name} 的 ${provider.protocol} 协议没有可验证的优先服务层，已按标准速度运行。`;
+  const needsTextProtocol =
+    provider.toolTransport === 'text' ||
+    (provider.toolTransport !== 'native' && rejectedNativeToolProfiles.has(nativeToolCapabilityKey(provider)));
+  return {
+    provider,
+    apiKey,
+    signal,
+    onDelta,
+    instructions: baseSystemInstructions(input.professionalProfile, input.additionalInstructions),
+    items:
+      input[conversation.list] ?? input.history.map(({ role, content }) => conversation.textMessage(role, content)),
+    tools,
+    actionLimit: effectiveActionLimit(input.toolActionLimit),
+    textToolNonce: randomUUID(),
+    wantsPriorityTier: isFast && Boolean(wire?.hasPriorityTier),
+    reasoningPlan: nativeReasoningPlan(provider, input.reasoningEffort, input.verbosity),
+    notices: isFast && !wire?.hasPriorityTier ? [speedNotice] : [],
+    refused: new Set(),
+    toolTransport: tools.length && needsTextProtocol ? 'text' : 'native',
+  };
+}
+
+export function systemText({ instructions, toolTransport, tools, textToolNonce, actionLimit }: ModelCall): string {
+  if (toolTransport === 'native') return instructions;
+  return `${instructions}\n\n${textToolProtocolInstruction(tools, textToolNonce, actionLimit)}`;
+}
+
+export function nativeTools(call: ModelCall): readonly AgentToolDefinition[] {
+  return call.toolTransport === 'native' ? call.tools : [];
+}
+
+/** Switches the call to the text action protocol when this failure refuses its native tools and it may switch. */
+export function switchToTextProtocol(call: ModelCall, status: number | undefined, detail: string): boolean {
+  const maySwitch = nativeTools(call).length > 0 && call.provider.toolTransport !== 'native';
+  if (!maySwitch || !isNativeToolRejection(status, detail)) return false;
+  call.toolTransport = 'text';
+  call.refused.add('tools');
+  return true;
+}
+
+/** Only after a success: a request that is too long or malformed fails with such words too, and proves nothing. */
+export function rememberRefusals({ provider, refused, reasoningPlan }: ModelCall): void {
+  if (refused.has('tools')) rejectedNativeToolProfiles.add(nativeToolCapabilityKey(provider));
+  if (refused.has('reasoning') && reasoningPlan) rememberNativeReasoningRejection(provider, reasoningPlan);
+}
+
+export function callResult(call: ModelCall, reply: DecodedReply): ProviderStreamResult {
+  const { toolTransport, notices } = call;
+  const outcome = { toolTransport, ...(notices.length > 0 && { capabilityDowngrade: notices.join(' ') }) };
+  if (toolTransport === 'native') return { ...reply, ...outcome };
+
+  const { assistantToolMessage: _message, nativeContinuation: _continuation, ...kept } = reply;
+  const actions = parseHostTextToolActions(reply.text, call.textToolNonce, call.tools, call.actionLimit);
+  return {
+    ...kept,
+    ...outcome,
+    text: actions.visibleText,
+    toolCalls: actions.calls,
+    textToolAssistantText: actions.assistantText,
+    textToolProtocolRejection: actions.rejectionReason,
+  };
+}
+
+/** A refused envelope counts: the model is asked to repair it. */
+export function holdsActions({ toolCalls, textToolProtocolRejection }: ProviderStreamResult): boolean {
+  return toolCalls.length > 0 || textToolProtocolRejection !== undefined;
+}

@@ -1,0 +1,52 @@
+// Where a provider lists its models, and how it is asked.
+
+import { type CatalogProvider, normalizeProviderBaseUrl } from '../../contracts/providers.ts';
+import { bodyExcerpt } from './provider-errors.ts';
+import { FAMILIES, providerAuthenticationHeaders } from './provider-families.ts';
+import { versionedUrl } from './versioned-address.ts';
+
+export const MODEL_LIST_TIMEOUT_MS = 8_000;
+
+export function modelListUrl({ protocol, baseUrl }: CatalogProvider): string {
+  const base = normalizeProviderBaseUrl(baseUrl);
+  if (protocol === 'ollama') return `${base}/api/tags`;
+  if (protocol === 'cohere') return `${base}/v1/models`;
+  return protocol === 'anthropic' ? versionedUrl(base, '/models') : `${base}/models`;
+}
+
+export function modelListHeaders({ protocol, authMode = 'auto' }: CatalogProvider, apiKey: string, userAgent: string) {
+  // Unlike its chat request, Ollama's list is asked with the key.
+  const mode = protocol === 'ollama' && authMode === 'auto' ? 'bearer' : authMode;
+  return {
+    accept: 'application/json',
+    'user-agent': userAgent,
+    ...providerAuthenticationHeaders({ protocol, authMode: mode }, apiKey),
+    ...FAMILIES[protocol].wire?.headers,
+  };
+}
+
+export function withBodyExcerpt(message: string, body: string, maxLength: number): string {
+  const detail = bodyExcerpt(body, maxLength);
+  return detail ? `${message} · ${detail}` : message;
+}
+
+/** Gives `work` a signal that fires after the time-out, and then fails with the given message, heeded or not. */
+export async function withTimeout<Result>(
+  timeoutMs: number,
+  message: string,
+  work: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  const controller = new AbortController();
+  let timer: NodeJS.Timeout | undefined;
+  const expiry = new Promise<never>((_resolve, reject) => {
+    timer = setTimeout(() => {
+      reject(new Error(message));
+      controller.abort();
+    }, timeoutMs);
+  });
+  try {
+    return await Promise.race([expiry, work(controller.signal)]);
+  } finally {
+    clearTimeout(timer);
+  }
+}

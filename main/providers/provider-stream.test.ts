@@ -1,0 +1,274 @@
+import { describe, expect, test } from 'vitest';
+import { PROVIDER_PROTOCOLS, type ProviderProtocol } from '../../contracts/settings.ts';
+import type { JsonObject } from '../../contracts/values.ts';
+import { createGate, type ScriptedReply } from '../testing/model-service.ts';
+import { beginToolTurn, isNativeProtocol, providerInputState } from './provider-conversation.ts';
+import { generalInstructions, ProviderRequestError, professionalInstructions } from './providers.ts';
+import { ask, serviceFor, TOOLS } from './test-calls.ts';
+
+const NO_VISUALS = { blocks: [], records: [], skipped: [], notice: '' };
+const history = [{ role: 'user' as const, content: '看看数据' }];
+const TWO_CALLS = [
+  { name: 'read_file', arguments: { path: '土壤.csv' } },
+  { name: 'list_files', arguments: {} },
+];
+
+const ROUTES: Record<ProviderProtocol, [path: string, headers: JsonObject]> = {
+  'openai-responses': ['/v1/responses', { authorization: 'Bearer key' }],
+  'openai-compatible': ['/v1/chat/completions', { authorization: 'Bearer key' }],
+  direct: ['/v1/chat/completions', { authorization: 'Bearer key' }],
+  anthropic: ['/v1/messages', { 'x-api-key': 'key', 'anthropic-version': '2023-06-01' }],
+  google: ['/v1/models/scripted-model:streamGenerateContent?alt=sse', { 'x-goog-api-key': 'key' }],
+  ollama: ['/api/chat', {}],
+  cohere: ['/v2/chat', { authorization: 'Bearer key' }],
+  bedrock: ['/model/scripted-model/converse-stream', { authorization: expect.stringContaining('Credential=id/') }],
+};
+
+describe.each(PROVIDER_PROTOCOLS)('%s', (protocol) => {
+  test('holds a conversation with two tool calls', async () => {
+    const pieces = ['氮含量 \ud83c', '\udf31 正常'];
+    const service = await serviceFor({ text: '先读文件', reasoning: '想一想', toolCalls: TWO_CALLS }, { text: pieces });
+    const provider = service.provider(protocol);
+    const state = providerInputState({ history }, provider, NO_VISUALS, false);
+    const kept: JsonObject[] = [];
+
+    const first = await ask(provider, { ...state, tools: TOOLS, additionalInstructions: '本轮规则' });
+    expect(first).toMatchObject({
+      text: '先读文件',
+      toolTransport: 'native',
+      usage: { inputTokens: 100, outputTokens: 20 },
+    });
+    expect(first.toolCalls.map((call) => ({ name: call.name, arguments: JSON.parse(call.arguments) }))).toEqual(
+      TWO_CALLS,
+    );
+    const turn = beginToolTurn(protocol, state, first, kept);
+    const outputs = ['{"rows":3}', '没有权限'];
+    first.toolCalls.forEach((call, index) => turn.appendToolResult(call, outputs[index] ?? '', index === 1));
+    turn.appendResultsTurn();
+
+    const deltas: string[] = [];
+    const second = await ask(provider, { ...state, tools: TOOLS }, { onDelta: (text) => deltas.push(text) });
+    expect(second).toMatchObject({ text: '氮含量 🌱 正常', toolCalls: [] });
+    expect(deltas).toEqual(pieces);
+
+    const [opening, closing] = service.requests;
+    const [path, headers] = ROUTES[protocol];
+    expect(opening).toMatchObject({ path, headers, toolNames: ['read_file', 'list_files'], lastUserText: '看看数据' });
+    expect(opening?.headers.authorization).toEqual(headers.authorization);
+    expect(opening?.system).toBe(`${professionalInstructions}\n\n本轮规则`);
+    expect(closing?.toolResults).toEqual(outputs);
+    expect(JSON.stringify(closing?.messages)).toContain('想一想');
+    expect(kept).toEqual(isNativeProtocol(protocol) ? closing?.messages.slice(1) : []);
+  });
+
+  test('goes on by text actions when its tools are refused, and remembers that', async () => {
+    const service = await serviceFor({ status: 400, body: { message: 'tools: Extra inputs are not permitted' } });
+    service.answerWith(({ system }) => {
+      const opening = /<quillfen_actions nonce="[^"]+">/.exec(system)?.[0];
+      return `先看看${opening}[{"name":"list_files","arguments":{}}]</quillfen_actions>`;
+    });
+    const provider = service.provider(protocol);
+    const state = providerInputState({ history }, provider, NO_VISUALS, false);
+    const result = await ask(provider, { ...state, tools: TOOLS });
+    expect(result).toMatchObject({ text: '先看看', toolTransport: 'text', toolCalls: [{ name: 'list_files' }] });
+    expect(result.capabilityDowngrade).toContain('已切换为带本轮随机标识的宿主文本动作协议');
+    expect(result.nativeContinuation ?? result.assistantToolMessage).toBeUndefined();
+
+    const turn = beginToolTurn(protocol, state, result);
+    turn.appendToolResult({ id: 'a', name: 'list_files' }, '空', false);
+    turn.appendResultsTurn();
+    expect((await ask(provider, { ...state, tools: TOOLS })).capabilityDowngrade).toBeUndefined();
+    expect(service.requests.map(({ toolNames }) => toolNames.length)).toEqual([2, 0, 0]);
+    expect(service.requests[2]?.lastUserText).toContain(
+      '[{"id":"a","name":"list_files","status":"success","output":"空"}]',
+    );
+  });
+
+  test('fails when the stream reports a failure after half a text', async () => {
+    const service = await serviceFor({ text: '一半', streamError: 'overloaded' });
+    const expected = protocol === 'bedrock' ? { status: 429 } : { message: 'overloaded', status: undefined };
+    await expect(ask(service.provider(protocol))).rejects.toMatchObject({ retryable: true, ...expected });
+  });
+
+  test.each(['hold', 'holdEnd'] as const)('ends a silent call (%s) when the run is stopped', async (silence) => {
+    const service = await serviceFor({ text: '一半', [silence]: createGate().released });
+    const stop = new AbortController();
+    const started = createGate();
+    const call = ask(service.provider(protocol), {}, { signal: stop.signal, onDelta: started.release });
+    const request = await service.request();
+    if (silence === 'holdEnd') await started.released;
+    stop.abort();
+    await expect(call).rejects.toMatchObject({ name: 'AbortError', message: 'The operation was aborted' });
+    await request.closed;
+  });
+});
+
+describe('failures', () => {
+  const page = '<!DOCTYPE html><p>Bad gateway';
+  test.each<[ScriptedReply, string, boolean, number?]>([
+    [{ status: 429 }, '请求失败（429）：请求过于频繁或额度不足，请稍后重试或检查账户额度。', true, 429],
+    [{ status: 401 }, '请求失败（401）：API Key 无效或已失效，请在设置中重新保存后再试。', false, 401],
+    [{ status: 502, body: page }, '请求失败（502）：服务返回了网页而不是模型响应', true, 502],
+    [{ status: 502, body: 'try\n later' }, '上游模型服务暂时不可用：try later', true, 502],
+    [{ status: 503, body: { error: { message: 'insufficient_quota' } } }, '额度已用尽', false, 503],
+    [{ status: 403, body: 'upstream access forbidden' }, '上游服务拒绝访问', false, 403],
+    [{ status: 409 }, '请求失败（409）：Conflict', true, 409],
+    [{ status: 400, body: { error: 'model is required' } }, '请求失败（400）：model is required', false, 400],
+    [{ status: 400, body: 'unknown field tools' }, '请求失败（400）：unknown field tools', false, 400],
+    [{ body: page }, '返回了网页而不是模型 JSON。', false],
+    [{ body: 'all\nwell' }, '返回了无法解析的非 JSON 响应（text/plain）：all well', false],
+    [{ body: { ok: true } }, '返回了无法识别的响应格式。', false],
+    [{ text: ' \n' }, '完成了请求，但没有返回正文或有效工具调用。', true],
+    [{ toolCalls: [{ name: 'read_file', arguments: 'x'.repeat(200_001) }] }, '流式工具参数超过 200000 字符', false],
+    [{ cut: 'before-head' }, '网络连接失败：常规通道 UND_ERR_SOCKET；系统通道 UND_ERR_SOCKET', true],
+  ])('case %#', async (reply, message, retryable, status) => {
+    const service = await serviceFor(reply, reply);
+    const failure = { name: 'ProviderRequestError', message: expect.stringContaining(message), retryable, status };
+    await expect(ask(service.provider())).rejects.toMatchObject(failure);
+  });
+
+  test('a connection cut in the middle is passed on as it is', async () => {
+    const service = await serviceFor({ text: ['一', '二', '三'], cut: true });
+    const error = await ask(service.provider()).catch((error: unknown) => error);
+    expect(error).toBeInstanceOf(Error);
+    expect(error).not.toBeInstanceOf(ProviderRequestError);
+    expect(service.requests).toHaveLength(1);
+  });
+
+  test('a Bedrock failure without a status is judged by its words', async () => {
+    const service = await serviceFor({ cut: 'before-head' });
+    await expect(ask(service.provider('bedrock'))).rejects.toMatchObject({ retryable: true, status: undefined });
+    expect(service.requests).toHaveLength(1);
+  });
+});
+
+describe('downgrades', () => {
+  const refusal = (message: string) => ({ status: 400, body: { error: { message } } });
+  const wishes = { tools: TOOLS, speedMode: 'fast', reasoningEffort: 'high' } as const;
+
+  test('gives up tier, reasoning fields and tools in this order, each once', async () => {
+    const service = await serviceFor(
+      { status: 422, body: 'no' },
+      refusal('unknown verbosity'),
+      refusal('unsupported tools'),
+      '好',
+      '好',
+    );
+    const provider = service.provider('openai-compatible', { model: 'gpt-5' });
+    const result = await ask(provider, wishes);
+    await ask(provider, wishes);
+    const optional = ['service_tier', 'verbosity', 'reasoning_effort', 'tools'];
+    expect(service.requests.map(({ body }) => optional.filter((field) => field in body))).toEqual([
+      optional,
+      optional.slice(1),
+      optional.slice(2),
+      ['reasoning_effort'],
+      ['service_tier'],
+    ]);
+    expect(result.capabilityDowngrade).toMatch(/优先服务层.* 原因：no .*reasoning-effort 原生控制.* .*原生工具字段/);
+  });
+
+  test('remembers nothing when the request fails without the fields too', async () => {
+    const tooLong = refusal('invalid request: context too long for tools');
+    const service = await serviceFor(tooLong, tooLong, tooLong, '好');
+    const provider = service.provider('openai-responses');
+    await expect(ask(provider, { tools: TOOLS })).rejects.toMatchObject({ status: 400 });
+    await ask(provider, { tools: TOOLS });
+    expect(service.requests[3]?.body).toEqual(service.requests[0]?.body);
+  });
+
+  test('a provider set to native tools never switches', async () => {
+    const service = await serviceFor(refusal('unsupported tools'));
+    await expect(ask(service.provider('direct', { toolTransport: 'native' }), { tools: TOOLS })).rejects.toThrow(
+      'unsupported',
+    );
+  });
+
+  test('Bedrock goes on without reasoning fields and says that it has no priority tier', async () => {
+    const service = await serviceFor({ status: 400, body: { message: 'reasoningConfig is not supported' } }, '好');
+    const result = await ask(service.provider('bedrock', { model: 'us.amazon.nova-2-lite-v1:0' }), wishes);
+    expect(result.capabilityDowngrade).toMatch(
+      /^当前 脚本模型 的 bedrock 协议没有.* 当前 .* 不接受 bedrock-nova-reasoning/,
+    );
+    const sent = service.requests.map(({ body }) => [body.additionalModelRequestFields, body.inferenceConfig]);
+    expect(sent).toEqual([
+      [{ reasoningConfig: { type: 'enabled', maxReasoningEffort: 'high' } }, undefined],
+      [undefined, { maxTokens: 16_384 }],
+    ]);
+  });
+
+  test('direct tries the second endpoint, and names both when none works', async () => {
+    const service = await serviceFor(
+      { body: 'home', contentType: 'text/html' },
+      '好',
+      { status: 404 },
+      { status: 404 },
+    );
+    const provider = service.provider('direct', { baseUrl: `${service.origin}/` });
+    expect((await ask(provider)).text).toBe('好');
+    await expect(ask(provider)).rejects.toMatchObject({
+      message: expect.stringMatching(/直连接口未找到.*completions。 未找到模型接口/),
+      retryable: false,
+    });
+    expect(service.requests.slice(0, 2).map(({ path }) => path)).toEqual(['/v1/chat/completions', '/chat/completions']);
+  });
+});
+
+const chatCall = { tool_calls: [{ function: { name: 'read_file', arguments: { path: 'a' } } }] };
+test.each<[ProviderProtocol, string, JsonObject]>([
+  ['openai-compatible', 'call_0', { data: { choices: [{ message: { content: '好', ...chatCall } }] } }],
+  ['ollama', 'call_0', { message: { content: '好', ...chatCall } }],
+  ['cohere', 'call_0', { message: { content: [{ type: 'text', text: '好' }], ...chatCall } }],
+  [
+    'anthropic',
+    'toolu_1',
+    {
+      content: [
+        { type: 'text', text: '好' },
+        { type: 'tool_use', name: 'read_file', input: { path: 'a' } },
+      ],
+    },
+  ],
+  [
+    'google',
+    'google_call_1',
+    {
+      candidates: [
+        { content: { parts: [{ text: '好' }, { functionCall: { name: 'read_file', args: { path: 'a' } } }] } },
+      ],
+    },
+  ],
+  [
+    'openai-responses',
+    'call_1',
+    {
+      output: [
+        { content: [{ type: 'output_text', text: '好' }] },
+        { type: 'function_call', name: 'read_file', arguments: '{"path":"a"}' },
+      ],
+    },
+  ],
+])('%s reads a reply that is one document', async (protocol, id, body) => {
+  const service = await serviceFor({ body: { ...body, usage: { input_tokens: 5 } } });
+  const deltas: string[] = [];
+  const result = await ask(
+    service.provider(protocol),
+    { professionalProfile: '通用模式' },
+    { onDelta: (text) => deltas.push(text) },
+  );
+  expect(result).toMatchObject({
+    usage: { inputTokens: 5 },
+    toolCalls: [{ id, name: 'read_file', arguments: '{"path":"a"}' }],
+  });
+  expect(deltas).toEqual(['好']);
+  expect(service.requests[0]?.system).toBe(generalInstructions);
+});
+
+test.each([
+  ['anthropic', '{}'],
+  ['openai-compatible', '{"path":'],
+  ['bedrock', '{"path":'],
+] as const)('%s hands on broken arguments as %s', async (protocol, expected) => {
+  const service = await serviceFor({ toolCalls: [{ name: 'read_file', arguments: '{"path":' }] });
+  expect((await ask(service.provider(protocol), { tools: TOOLS })).toolCalls[0]?.arguments).toBe(expected);
+});

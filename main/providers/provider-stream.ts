@@ -1,0 +1,27 @@
+import type { ProviderConfig } from '../../contracts/settings.ts';
+import { runBedrockCall } from './bedrock-call.ts';
+import { readHttpReply } from './http-reply.ts';
+import { sendHttpRequest } from './http-request.ts';
+import { beginModelCall, rememberRefusals } from './model-call.ts';
+import { FAMILIES } from './provider-families.ts';
+import { operationAborted } from './reconnect-wait.ts';
+import type { ProviderStreamCallbacks, ProviderStreamInput, ProviderStreamResult } from './stream-types.ts';
+
+/** One request to one model. It has no time-out of its own: only the caller's signal ends a silent call. */
+export async function fetchProviderStream(
+  provider: ProviderConfig,
+  apiKey: string,
+  input: ProviderStreamInput,
+  callbacks: ProviderStreamCallbacks,
+): Promise<ProviderStreamResult> {
+  const call = beginModelCall(provider, apiKey, input, callbacks);
+  const { wire } = FAMILIES[provider.protocol];
+  try {
+    const result = await (wire ? readHttpReply(call, wire, await sendHttpRequest(call, wire)) : runBedrockCall(call));
+    call.signal.throwIfAborted();
+    rememberRefusals(call);
+    return result;
+  } catch (error) {
+    throw call.signal.aborted ? operationAborted() : error;
+  }
+}

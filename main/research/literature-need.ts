@@ -1,0 +1,81 @@
+// Whether a prompt needs literature. A wrong "yes" is costly: the answer is then audited against sources it never needed.
+
+/** A delegated sub-task's brief ends in rules that mention literature without asking for any. */
+const CONSTRAINTS_MARKER = /执行约束[:：]/;
+const FABRICATED_THING = String.raw`(?:文献|论文|引用|参考资料|p\s*值|数据|数值|统计结果)`;
+const FABRICATION_BAN = new RegExp(
+  `(?:不要|不得|禁止|无需|勿)(?:虚构|编造|杜撰|捏造|伪造)(?:任何)?${FABRICATED_THING}(?:[或和、及与]${FABRICATED_THING})*`,
+  'gi',
+);
+const JSON_KEY = /["'][A-Za-z_][\w-]*["']\s*:/g;
+const QUESTION_ABOUT_ABILITY =
+  /^(?:你|quillfen|(?:这个|该)(?:助手|智能体|软件)).{0,18}(?:会不会|能不能|是否会|是否能|可不可以|会|能|可以)(?:帮我)?(?:写|撰写|润色|修改|总结|检索|搜索|查找|阅读|分析).{0,40}(?:文献|论文|综述|参考资料|研究)?[吗么？?]$/i;
+const LITERATURE_WORD =
+  /文献|论文|综述|引用|参考资料|研究进展|学术证据|原文|全文|doi|pmid|literature|reference|systematic review|meta-analysis|citation/i;
+const LOCAL_THING = /项目|工作区|文件|附件|本地|数据表|报告|代码|图层/;
+const INSPECTION = /检查|审查|核验|读取|比较|定位|盘点|分析/;
+const PROFESSIONAL_DOMAIN =
+  /农业|土壤|植物营养|施肥|肥料|养分|有机碳|遥感|地理信息|gis|国土空间|田间试验|作物|耕地|生态|自然资源/i;
+const EVIDENCE_INTENT =
+  /机制|效应|影响|方法|标准|规范|参数|指标|依据|验证|可靠|准确|最新|近期|研究|结论|\b(?:mechanism|effect|method|standard|evidence|validate|research)\b/i;
+
+/** Look like the user's files, but are none: an address, and the file in which the result is to be saved. */
+const WEB_ADDRESS = /https?:\/\/[!-~]+/gi;
+const OUTPUT_FILE =
+  /(?:保存|另存|导出|输出|写入|写到|生成|存为|\b(?:save|export|write)\b[^.\n]{0,24}\b(?:as|to))[为到成至]?\s*[^\s,。;]{1,120}\.[a-z]+/gi;
+
+const EDITING = /润色|翻译|校对|排版|\b(?:polish|proofread|translate|typeset)\b/i;
+const MAX_INSTRUCTION_LINE_CHARS = 60;
+
+/** Signs that the user brings the material: editing a text, an attachment, a named file, a statistical test. */
+const WORK_AT_HAND = [
+  EDITING,
+  /附件|上传的|\battach(?:ed|ments?)\b/i,
+  /[\p{L}\p{N}_)]\.(?:docx?|xls[xm]?|pptx?|pdf|csv|tsv|md|txt|tex|bib|ris|json|geojson|shp|gpkg|tiff?|png|jpe?g|py|rmd|r)(?![a-z\d])/iu,
+  /(?:做|作(?![物用])|进行|执行|运行|跑|(?<![应作适常])用).{0,16}(?:方差分析|回归分析|相关性?分析|显著性检验|[tfuz]\s*检验|卡方检验|统计检验|多重比较|anova)|\b(?:run|do|perform)\b.{0,24}\b(?:anova|t-test|regression|chi-square)/i,
+];
+
+const SOURCES = '(?:文献|论文|参考资料|引文|引用|研究进展|学术证据|相关研究|已有研究|前人研究|doi|pmid)';
+/** Words between a verb and its object that make the object the user's own text ("查找这篇论文的错字"). */
+const OWN_TEXT = '这篇|这段|这份|该|本文|我的|附件|[。;!?\n]';
+const REQUEST_FOR_SOURCES = [
+  new RegExp(
+    `(?:检索|搜索|查找|查阅|查询|查一?下|查查|寻找|找(?!出)|搜集|收集|推荐|补充|补上|添加|加上|附上|配上|引用|结合|对照)(?:(?!${OWN_TEXT}).){0,30}${SOURCES}`,
+    'i',
+  ),
+  /文献(?:检索|支撑|支持|依据)|(?:与|和|同)(?:已有|已发表的?|相关|前人)?(?:文献|研究)[^。;!?\n]{0,8}(?:对比|比较)/,
+  /\b(?:find|search|look up|cite|add|recommend|suggest)\b(?:(?!\b(?:this|my|attached)\b)[^.!?\n]){0,40}\b(?:literature|papers|references|citations|studies|sources)\b/i,
+];
+const REFUSAL_OF_SOURCES =
+  /(?:不要|不用|不必|不得|无需|无须|不需要|禁止|勿)[^,。;!?\n]*|\b(?:do not|don't|without|no need to)\b[^,.;!?\n]*/gi;
+
+function statedRequest(prompt: string): string {
+  const [request = ''] = prompt.normalize('NFKC').split(CONSTRAINTS_MARKER, 1);
+  return request.trim().replace(FABRICATION_BAN, ' ').replace(JSON_KEY, ' ');
+}
+
+function concernsWorkAtHand(request: string): boolean {
+  const material = request.replace(WEB_ADDRESS, ' ').replace(OUTPUT_FILE, ' ');
+  return WORK_AT_HAND.some((pattern) => pattern.test(material));
+}
+
+/** A passage pasted for editing speaks of other studies by itself. The instruction opens the prompt, or is a short line. */
+function withoutPastedText(request: string): string {
+  if (!EDITING.test(request)) return request;
+  const [opening, ...lines] = request.split(/[:\n]/);
+  return [opening, ...lines.filter((line) => line.length <= MAX_INSTRUCTION_LINE_CHARS)].join('\n');
+}
+
+function asksForSources(request: string): boolean {
+  const wishes = withoutPastedText(request).replace(REFUSAL_OF_SOURCES, ' ');
+  return REQUEST_FOR_SOURCES.some((pattern) => pattern.test(wishes));
+}
+
+export function shouldRetrieveResearch(prompt: string, hasAttachments = false): boolean {
+  const request = statedRequest(prompt);
+  if (QUESTION_ABOUT_ABILITY.test(request)) return false;
+  if (hasAttachments || concernsWorkAtHand(request)) return asksForSources(request);
+  if (LITERATURE_WORD.test(request)) return true;
+  if (LOCAL_THING.test(request) && INSPECTION.test(request)) return false;
+  return PROFESSIONAL_DOMAIN.test(request) && EVIDENCE_INTENT.test(request);
+}

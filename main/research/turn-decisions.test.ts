@@ -1,0 +1,164 @@
+import { describe, expect, test } from 'vitest';
+import type { ResearchRecord, ResearchSearchResponse } from '../../contracts/research.ts';
+import { hasResearchSearchSubject } from './search-subject.ts';
+import {
+  buildResearchSearchInput,
+  enforceResearchAnswerBoundaries,
+  researchContext,
+  shouldRetrieveResearch,
+} from './turn-decisions.ts';
+
+describe('shouldRetrieveResearch', () => {
+  test.each([
+    '秸秆还田对土壤有机碳有什么影响？请检索文献',
+    '土壤有机碳的稳定机制',
+    '帮我写一篇生物炭的文献综述',
+    '写一篇生物炭的文献综述，保存为 review.docx',
+    '润色这段引言，并补充 3 篇参考文献',
+    '读取 yield.csv，再查找相关文献解释结果',
+    '对产量做方差分析，并与已有研究对比',
+    '作物产量方差分析的方法标准',
+    '方差分析在田间试验中的适用标准有哪些',
+    '这篇论文 https://example.org/a.pdf 的结论可靠吗',
+    'Polish my abstract and add recent references',
+  ])('%s needs literature', (prompt) => {
+    expect(shouldRetrieveResearch(prompt)).toBe(true);
+  });
+
+  test.each([
+    '你能帮我写文献综述吗',
+    '今年种什么作物',
+    '检查项目里的土壤文件，不要编造文献或数据',
+    '核对土壤图层\n执行约束：明确文献标识',
+    '整理 {"doi": 1} 这段内容',
+    '请润色这篇论文的摘要：施肥对土壤有机碳的影响显著（p < 0.05）',
+    '把全文翻译成英文，不需要检索文献',
+    `润色：${'本试验设三个处理，'.repeat(8)}结合前人研究分析了施肥的影响。`,
+    '校对并查找这篇论文的错别字',
+    '按期刊格式排版参考文献',
+    '总结附件中论文的结论',
+    'yield.xlsx 里施肥对产量有什么影响',
+    '对三个施肥处理做方差分析，给出结论',
+  ])('%s needs none', (prompt) => {
+    expect(shouldRetrieveResearch(prompt)).toBe(false);
+  });
+
+  test('an attached paper is the material, unless the prompt asks for more', () => {
+    expect(shouldRetrieveResearch('总结这篇论文', true)).toBe(false);
+    expect(shouldRetrieveResearch('总结这篇论文并检索相关文献', true)).toBe(true);
+  });
+});
+
+test.each([
+  ['请检索最新10篇论文', false],
+  ['Find 20 papers', false],
+  ['你能查土壤吗', false],
+  ['碳的文献', false],
+  ['土壤的文献', true],
+  ['2024年', true],
+])('%s has a subject: %s', (query, expected) => {
+  expect(hasResearchSearchSubject(query)).toBe(expected);
+});
+
+describe('buildResearchSearchInput', () => {
+  const now = new Date(2026, 5, 1);
+
+  test('reads the order and the years from the prompt', () => {
+    expect(buildResearchSearchInput('请检索生物炭最新进展', now, 50)).toMatchObject({
+      query: '生物炭最新进展',
+      sort: 'recent',
+      yearFrom: 2021,
+      yearTo: 2026,
+      limit: 20,
+      deepInstitutional: false,
+    });
+    expect(buildResearchSearchInput('生物炭高被引论文', now)).not.toHaveProperty('yearFrom');
+  });
+
+  test('seeks a person under romanised names too', () => {
+    const { query, queryVariants, deepInstitutional } = buildResearchSearchInput('曾小明是谁？他在南京农业大学', now);
+    expect([query, deepInstitutional]).toEqual(['曾小明', true]);
+    expect(queryVariants?.slice(0, 3)).toEqual(['曾小明 南京农业大学', 'Zeng Xiaoming', 'Xiaoming Zeng']);
+  });
+});
+
+describe('enforceResearchAnswerBoundaries', () => {
+  test.each([
+    ['共 12 篇论文，完整清单如下', false, '本轮已核验 12 篇，本轮已核验清单如下'],
+    ['他发表了12篇', false, '他本轮已核验 12 篇'],
+    ['检索到 0 条文献', true, '未取得可用记录'],
+    ['没有 个人主页/ORCID', true, '本轮尚未定位到可核验的个人主页/ORCID'],
+  ])('bounds %s and says so once', (text, complete, expected) => {
+    const bounded = enforceResearchAnswerBoundaries(text, { verifiedCount: 12, complete });
+    expect(bounded.split('\n\n')).toEqual([expected, expect.stringContaining('检索边界')]);
+    expect(enforceResearchAnswerBoundaries(`${text}${bounded}`, { verifiedCount: 12 }).match(/检索边界/g)).toHaveLength(
+      1,
+    );
+  });
+
+  test.each([
+    ['该荟萃分析共 126 篇', false],
+    ['共 12 篇', true],
+  ])('leaves %s alone', (text, complete) => {
+    expect(enforceResearchAnswerBoundaries(text, { verifiedCount: 12, complete })).toBe(text);
+  });
+});
+
+describe('researchContext', () => {
+  const record: ResearchRecord = {
+    id: '1',
+    title: 'Straw',
+    authors: 'ABCDEFG'.split(''),
+    doi: '10.1/x',
+    sources: ['crossref', 'wanfang'],
+    sourceIds: {},
+    evidenceGrade: 'authoritative-database-verified',
+    affiliations: [{ id: 'a', label: '1', name: 'NAU' }],
+  };
+  const status = { count: 0, durationMs: 1, configured: true, exhausted: false, resultLimit: 1, attemptedQueries: [] };
+  const response: ResearchSearchResponse = {
+    query: 'straw',
+    sort: 'relevance',
+    queriedAt: 'T',
+    records: [record],
+    sources: [
+      { ...status, source: 'doaj', ok: false, access: 'open-official-api', error: 'DOAJ：超时', queryUrl: 'https://d' },
+    ],
+    durationMs: 1,
+    cached: false,
+    completeness: {
+      status: 'partial',
+      returned: 1,
+      discovered: 1,
+      sourcesAttempted: 1,
+      sourcesSucceeded: 0,
+      reasons: [],
+    },
+    verification: {
+      attempted: 0,
+      publisherVerified: 0,
+      databaseCrossChecked: 0,
+      databaseVerified: 1,
+      candidates: 0,
+      conflicts: 0,
+    },
+    strategy: { profile: '', coverage: 'focused', scope: 'global', selected: [], deferred: [] },
+  };
+
+  test("one database's record is citable, except as the latest work", () => {
+    const block = researchContext(response);
+    expect(block).toContain('1. A, B, C, D, E, F et al. (年份缺失). Straw. 来源期刊缺失. DOI 10.1/x. ');
+    expect(block).toContain('[来源: Crossref+万方; ');
+    expect(block).toContain('\n   官网仅返回论文层面的机构总表：1.NAU。');
+    expect(block).toContain('未成功来源（不可静默忽略）：DOAJ：超时\n');
+    expect(researchContext({ ...response, sort: 'recent' })).toContain(
+      '<candidate-records-not-for-citation>\n1. Straw；DOI 10.1/x；状态 authoritative-database-verified\n',
+    );
+  });
+
+  test('without records only the portals are left', () => {
+    expect(researchContext({ ...response, records: [] })).toMatch(
+      /^\n\n<verified-research-metadata queried-at="T" query="straw">\n.+partial。\n<retrieval-portals>\nDOAJ: https:\/\/d\n/,
+    );
+  });
+});

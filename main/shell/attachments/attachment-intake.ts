@@ -1,0 +1,127 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, realpath, stat, writeFile } from 'node:fs/promises';
+import { basename, extname, isAbsolute, join, resolve } from 'node:path';
+import type { ChosenAttachment } from '../../../contracts/bridge.ts';
+import type { AttachmentRecord } from '../../../contracts/task.ts';
+import { asList, asRecord, asText, distinct } from '../../../contracts/values.ts';
+import type { VeskStore } from '../../store/store.ts';
+import {
+  attachmentKind,
+  attachmentSizeLabel,
+  normalizedAttachmentKey,
+  validateAttachmentSelection,
+} from '../../workspace/attachments.ts';
+import { resolveWorkspaceTarget } from '../../workspace/workspace.ts';
+import { requireTask, taskWorkspace } from '../task-lookup.ts';
+
+const MAX_FILES = 8;
+const MAX_PASTED_BYTES = 12 * 1024 * 1024;
+const DEFAULT_PASTED_NAME = 'clipboard-image.png';
+const PASTED_EXTENSIONS = new Map([
+  ['image/jpeg', '.jpg'],
+  ['image/webp', '.webp'],
+  ['image/gif', '.gif'],
+]);
+
+export async function attachmentMetadata(file: string, storedPath = file): Promise<ChosenAttachment> {
+  const status = await stat(file);
+  const name = basename(file);
+  if (!status.isFile()) throw new Error(`附件不是普通文件：${name}`);
+  const { size, mtime } = status;
+  return {
+    name,
+    path: storedPath,
+    kind: attachmentKind(name),
+    size,
+    sizeLabel: attachmentSizeLabel(size),
+    modifiedAt: mtime.toISOString(),
+  };
+}
+
+export function pastedFileName(givenName: string, type: string): string {
+  const name =
+    basename(givenName)
+      .replaceAll(/[^\p{L}\p{N}._-]+/gu, '-')
+      .slice(-100) || DEFAULT_PASTED_NAME;
+  const stem = basename(name, extname(name)).slice(0, 60) || 'clipboard';
+  return stem + (extname(name) || (PASTED_EXTENSIONS.get(type) ?? '.png'));
+}
+
+function firstDistinctPaths(paths: unknown): string[] {
+  return distinct(
+    asList(paths)
+      .map(asText)
+      .filter(Boolean)
+      .map((path) => resolve(path)),
+  ).slice(0, MAX_FILES);
+}
+
+/** Remembers which files outside the project the user has picked, dropped or pasted, and checks every later use. */
+export class AttachmentIntake {
+  private readonly userApprovedAttachmentPaths = new Set<string>();
+  private readonly pastedFolder: string;
+
+  constructor(
+    private readonly store: VeskStore,
+    userData: string,
+  ) {
+    this.pastedFolder = join(userData, 'pasted-attachments');
+  }
+
+  async validateAttachments(taskId: string, attachments: AttachmentRecord[] = []): Promise<AttachmentRecord[]> {
+    await this.validate(taskId, attachments);
+    return attachments;
+  }
+
+  /** The file behind a path that the task may use as an attachment. */
+  async resolveAttachment(taskId: string, path: string): Promise<string> {
+    await this.validate(taskId, [{ path }]);
+    return isAbsolute(path) ? realpath(path) : resolveWorkspaceTarget(taskWorkspace(this.store, taskId), path);
+  }
+
+  /** The record comes first, so that a folder or a missing file is never approved. */
+  async approve(file: string): Promise<ChosenAttachment> {
+    const record = await attachmentMetadata(file);
+    this.userApprovedAttachmentPaths.add(normalizedAttachmentKey(file));
+    return record;
+  }
+
+  approveDropped(paths: unknown): Promise<ChosenAttachment[]> {
+    return Promise.all(firstDistinctPaths(paths).map((path) => this.approve(path)));
+  }
+
+  async importPasted(pasted: unknown): Promise<ChosenAttachment[]> {
+    const { paths, inline } = asRecord(pasted);
+    const records = await this.approveDropped(paths);
+    for (const { name, type, data } of asList(inline)
+      .slice(0, MAX_FILES - records.length)
+      .map(asRecord)) {
+      const bytes = Buffer.from(asText(data), 'base64');
+      if (bytes.length === 0) continue;
+      if (bytes.length > MAX_PASTED_BYTES) throw new Error('单个粘贴附件不能超过 12 MB。');
+      const file = join(
+        this.pastedFolder,
+        `${Date.now()}-${randomUUID()}-${pastedFileName(asText(name), asText(type))}`,
+      );
+      await mkdir(this.pastedFolder, { recursive: true });
+      await writeFile(file, bytes, { flag: 'wx' });
+      records.push(await this.approve(file));
+    }
+    return records;
+  }
+
+  private async validate(
+    taskId: string,
+    attachments: Pick<AttachmentRecord, 'path' | 'size' | 'modifiedAt'>[],
+  ): Promise<void> {
+    const { messages, pendingMessages = [] } = requireTask(this.store, taskId);
+    await validateAttachmentSelection({
+      workspaceRoot: resolve(taskWorkspace(this.store, taskId)),
+      attachments,
+      approvedPathKeys: [...this.userApprovedAttachmentPaths],
+      persistedPaths: [...messages, ...pendingMessages]
+        .flatMap((message) => message.attachments ?? [])
+        .map(({ path }) => path),
+    });
+  }
+}

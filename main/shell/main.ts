@@ -1,0 +1,37 @@
+// The process entry: starts the application with the real desktop around it.
+
+import { join } from 'node:path';
+import { errorMessage } from '../../contracts/errors.ts';
+import { augmentDesktopPath } from '../base/platform.ts';
+import {
+  findBrowser,
+  findUserFolders,
+  hasDisplay,
+  openSecretStore,
+  showNativeError,
+  systemServices,
+} from '../desktop/desktop.ts';
+import { startApplication } from './start-up.ts';
+
+process.setSourceMapsEnabled(true);
+augmentDesktopPath();
+
+try {
+  const executable = findBrowser();
+  if (!executable) throw new Error('找不到 Chrome、Edge 或 Chromium。请先安装其中之一。');
+  const headless = !hasDisplay();
+  if (headless) console.log('没有可用的显示器，Quillfen 以无界面方式运行。按 Ctrl+C 退出。');
+  await startApplication({
+    argv: process.argv.slice(2),
+    folders: findUserFolders(),
+    browser: { executable, headless },
+    pageFolder: join(import.meta.dirname, '..', 'page'),
+    system: systemServices,
+    openSecrets: openSecretStore,
+    exit: (code) => process.exit(code),
+  });
+} catch (error) {
+  console.error('Quillfen 无法启动：', error);
+  await showNativeError('Quillfen 无法启动', errorMessage(error));
+  process.exit(1);
+}

@@ -1,0 +1,32 @@
+import type { AppBrowser } from '../../desktop/desktop.ts';
+import type { Shell } from '../shell.ts';
+import { attachmentRequests } from './attachment-requests.ts';
+import { changeReviewRequests } from './change-review-requests.ts';
+import { contextRequests } from './context-requests.ts';
+import type { SomeRequests } from './handlers.ts';
+import { projectRequests } from './project-requests.ts';
+import { runRequests } from './run-requests.ts';
+import { settingsRequests } from './settings-requests.ts';
+import { taskRequests } from './task-requests.ts';
+import { windowMessages, windowRequests } from './window-requests.ts';
+import { workspaceRequests } from './workspace-requests.ts';
+
+function requestHandlers(shell: Shell): SomeRequests {
+  return {
+    ...taskRequests(shell),
+    ...projectRequests(shell),
+    ...contextRequests(shell),
+    ...runRequests(shell),
+    ...changeReviewRequests(shell),
+    ...settingsRequests(shell),
+    ...attachmentRequests(shell),
+    ...windowRequests(shell),
+    ...workspaceRequests(shell),
+  };
+}
+
+/** Puts every handler behind the browser's trust test; no channel exists outside it. */
+export function registerIpc(shell: Shell, browser: AppBrowser): void {
+  for (const [channel, handler] of Object.entries(requestHandlers(shell))) browser.handle(channel, handler);
+  for (const [channel, listener] of Object.entries(windowMessages(shell))) browser.on(channel, listener);
+}

@@ -1,0 +1,38 @@
+import { join } from 'node:path';
+import { RUN_JOURNAL_FILE, RunJournal } from '../agent/run-journal.ts';
+import type { SecretStore } from '../base/secret-store.ts';
+import { VeskStore } from '../store/store.ts';
+import { ChangeControl } from '../workspace/change-control.ts';
+import { DocumentOcr } from '../workspace/ocr.ts';
+import type { ApplicationOptions } from './shell.ts';
+
+export type Services = ReturnType<typeof buildServices>;
+
+/** Builds every service once. Nothing is read yet. */
+export function buildServices({ folders }: ApplicationOptions, secrets: SecretStore) {
+  const { userData } = folders;
+  return {
+    secrets,
+    store: new VeskStore({ userDataPath: userData, documentsPath: folders.documents, secrets }),
+    runJournal: new RunJournal(join(userData, RUN_JOURNAL_FILE)),
+    changeControl: new ChangeControl(userData),
+    documentOcr: new DocumentOcr(userData),
+  };
+}
+
+/** Runs that a crash left open end as interrupted, unless the store has queued them again. */
+function reconcileJournal({ store, runJournal }: Services): void {
+  for (const { runId, taskId } of runJournal.incompleteRuns()) {
+    const task = store.getTask(taskId);
+    const willStartAgain = task?.status === 'queued' && task.queuedRun?.runId === runId;
+    if (!willStartAgain) runJournal.finishRun(runId, 'interrupted');
+  }
+}
+
+export async function initializeServices(services: Services): Promise<void> {
+  await services.changeControl.initialize();
+  await services.documentOcr.initialize();
+  await services.runJournal.initialize();
+  await services.store.initialize();
+  reconcileJournal(services);
+}

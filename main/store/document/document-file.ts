@@ -1,0 +1,45 @@
+import type { DataRecoveryStatus } from '../../../contracts/settings.ts';
+import { createSerialQueue } from '../../base/serial-queue.ts';
+import { type DurableMemory, loadDurableJson, persistDurableJson } from '../durable-json-store.ts';
+import { DocumentText } from './document-text.ts';
+import { isSupportedStoreShape, type StoreData, type StoredDocument } from './store-data.ts';
+
+/** The live document together with the file that it is written to, one write at a time. */
+export class DocumentFile {
+  readonly text = new DocumentText();
+  private readonly persistChain = createSerialQueue();
+  /** The write that has not begun yet, and so will hold every change that is made until it does. */
+  private nextWrite?: Promise<void>;
+
+  private constructor(
+    readonly data: StoreData,
+    readonly dataRecovery: DataRecoveryStatus,
+    private readonly memory: DurableMemory,
+  ) {}
+
+  /** `read` gets nothing when no usable copy was found. */
+  static async load(filePath: string, read: (stored?: StoredDocument) => StoreData): Promise<DocumentFile> {
+    const memory: DurableMemory = {};
+    const { value, status } = await loadDurableJson(filePath, isSupportedStoreShape, memory);
+    return new DocumentFile(read(value), status, memory);
+  }
+
+  /** Settles when every change made so far is on disk. */
+  async persist(): Promise<void> {
+    const { readOnly, message, primaryPath } = this.dataRecovery;
+    if (readOnly) throw new Error(`${message} 请从已隔离文件或备份恢复后重新启动 Quillfen。`);
+    this.nextWrite ??= this.persistChain(() => {
+      this.nextWrite = undefined;
+      return persistDurableJson(primaryPath, this.data, isSupportedStoreShape, {
+        memory: this.memory,
+        serialise: (data) => this.text.ofDocument(data),
+      });
+    });
+    await this.nextWrite;
+  }
+
+  /** Waits for the writes that were asked for so far, however they end. */
+  flush(): Promise<void> {
+    return this.persistChain(() => undefined);
+  }
+}

@@ -1,0 +1,22 @@
+import { posix } from 'node:path';
+import type { ArtifactType } from '../../contracts/task.ts';
+import type { ArtifactDraft } from '../../contracts/tools.ts';
+
+/** Every other file counts as text. */
+const EXTENSIONS_BY_TYPE: [ArtifactType, string[]][] = [
+  ['map', ['.geojson', '.gpkg', '.shp', '.kml', '.qgz', '.mxd']],
+  ['document', ['.doc', '.docx', '.rtf', '.odt']],
+  ['spreadsheet', ['.csv', '.tsv', '.xls', '.xlsx', '.ods']],
+  ['presentation', ['.ppt', '.pptx', '.odp']],
+  ['figure', ['.png', '.jpg', '.jpeg', '.svg', '.pdf']],
+];
+
+export function artifactType(path: string): ArtifactType {
+  const extension = posix.extname(path).toLowerCase();
+  return EXTENSIONS_BY_TYPE.find(([, extensions]) => extensions.includes(extension))?.[0] ?? 'markdown';
+}
+
+/** `path` is the workspace-relative path that the writer returned. */
+export function artifactDraft(path: string, type = artifactType(path), name = posix.basename(path)): ArtifactDraft {
+  return { name, path, type };
+}

@@ -1,0 +1,69 @@
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
+import { deletedChange, existingFile, textChange } from './change-drafts.ts';
+
+const changeOf = (content: string | undefined, after: string) =>
+  textChange('a.txt', { exists: content !== undefined, content }, after);
+
+/** The same hunk, worked out the obvious way. */
+function hunkBySplitting(beforeText: string, afterText: string): string[] {
+  const [before = [], after = []] = [beforeText, afterText].map((text) => text.split('\n'));
+  let firstLine = 1;
+  for (; before.length && before[0] === after[0]; firstLine += 1) for (const lines of [before, after]) lines.shift();
+  while (before.length && before.at(-1) === after.at(-1)) for (const lines of [before, after]) lines.pop();
+  const header = `@@ -${firstLine},${before.length} +${firstLine},${after.length} @@`;
+  return [header, ...before.map((line) => `-${line}`), ...after.map((line) => `+${line}`)];
+}
+
+test('scanning finds the same hunk as splitting, for every pair of short texts', () => {
+  const textsUpTo = (length: number): string[] =>
+    length ? ['', ...textsUpTo(length - 1).flatMap((text) => [`${text}a`, `${text}b`, `${text}\n`])] : [''];
+  const texts = textsUpTo(4);
+  const differing = texts.flatMap((before) =>
+    texts.filter((after) => !changeOf(before, after).diff?.endsWith(hunkBySplitting(before, after).join('\n'))),
+  );
+  expect(differing).toEqual([]);
+});
+
+test('a change deep inside a long text is one row, whatever its line ends', () => {
+  const lines = Array.from({ length: 50_000 }, (_, index) => `row ${index}`);
+  const { diff } = changeOf(lines.join('\r\n'), lines.with(30_000, 'row 3').join('\n'));
+  expect(diff).toBe('--- a/a.txt\n+++ b/a.txt\n@@ -30001,1 +30001,1 @@\n-row 30000\n+row 3');
+});
+
+test('a new and a deleted file count their empty last line', () => {
+  expect(changeOf(undefined, 'a\nb\n')).toMatchObject({
+    operation: 'added',
+    summary: '新增文本：3 行',
+    diff: '--- a/a.txt\n+++ b/a.txt\n@@ -1,0 +1,3 @@\n+a\n+b\n+',
+  });
+  expect(deletedChange('a.txt', { exists: true, content: 'a\n' })).toMatchObject({
+    summary: '删除文本：-2',
+    diff: '--- a/a.txt\n+++ /dev/null\n@@ -1,2 +0,0 @@\n-a\n-',
+  });
+});
+
+test.each([
+  ['497 lines', 'x\n'.repeat(496), 500, false],
+  ['600 lines', 'x\n'.repeat(599), 501, true],
+  ['a row of 2,000 characters', 'x'.repeat(1_999), 4, false],
+  ['a 2 MB line', 'x'.repeat(2_000_000), 5, true],
+])('a diff of %s stays bounded', (_name, after, rowCount, isCut) => {
+  const rows = changeOf(undefined, after).diff?.split('\n') ?? [];
+  expect(rows).toHaveLength(rowCount);
+  expect(rows.at(-1) === '[diff 已截断]').toBe(isCut);
+  expect(rows.every((row) => row.length <= 2_000)).toBe(true);
+});
+
+test('the prior state has content only for a whole text, and links are refused', async () => {
+  const root = temporaryFolder({ 'small.txt': 'old', 'large.txt': 'x'.repeat(3_000_000), 'folder/a': '' });
+  symlinkSync(join(root, 'small.txt'), join(root, 'link.txt'));
+  expect(await existingFile(root, 'small.txt')).toEqual({ exists: true, content: 'old' });
+  expect(await existingFile(root, 'small.txt', 'binary')).toEqual({ exists: true });
+  expect(await existingFile(root, 'large.txt')).toEqual({ exists: true });
+  expect(await existingFile(root, 'new/none.txt')).toEqual({ exists: false });
+  await expect(existingFile(root, 'link.txt', 'binary')).rejects.toThrow('目标文件是符号链接');
+  await expect(existingFile(root, 'folder')).rejects.toThrow('目标不是普通文件。');
+});

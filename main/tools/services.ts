@@ -1,0 +1,107 @@
+// The one record through which a run reaches the rest of the application. The run host builds it for each turn, with
+// the task and its workspace closed over. An absent member is a capability that this turn is not offered.
+
+import type { ActivitySearchProgress, RetrievalProgress } from '../../contracts/retrieval.ts';
+import type {
+  AttachmentRecord,
+  CollaborationResult,
+  DelegationRequest,
+  TaskControl,
+  TaskControlInput,
+  UserInputQuestion,
+} from '../../contracts/task.ts';
+import type { AgentToolDefinition, ApprovalDraft, ToolCall, ToolResult } from '../../contracts/tools.ts';
+import type { RunJournal } from '../agent/run-journal.ts';
+import type { ChangeCapture, TrackedChange } from '../workspace/change-control.ts';
+
+export interface UserInputDraft {
+  title: string;
+  questions: UserInputQuestion[];
+}
+
+export interface UserInputResponse {
+  /** By question id; empty unless the user submitted the card. */
+  answers: Record<string, string>;
+  dismissed: boolean;
+}
+
+export interface SteeringMessage {
+  id: string;
+  prompt: string;
+  receivedAt: string;
+}
+
+export interface SkillReferenceRequest {
+  skill: string;
+  path: string;
+  query?: string;
+  maxChars?: number;
+}
+
+export interface SkillReferenceResult {
+  skill: string;
+  /** Begins with "references/". */
+  path: string;
+  bytes: number;
+  totalChars: number;
+  content: string;
+  /** Present when a query was given. */
+  matches?: number;
+  truncated: boolean;
+}
+
+export interface McpToolMetadata {
+  readOnly: boolean;
+  destructive: boolean;
+  inputSchemaValid: boolean;
+  outputSchema: 'none' | 'valid' | 'invalid';
+}
+
+export interface ExternalToolSet {
+  tools: AgentToolDefinition[];
+  instructions: string;
+  /** By the name under which the model sees a tool. */
+  metadata: Record<string, McpToolMetadata>;
+}
+
+/** What the engine adds to a call of an outside tool once the run has read untrusted content. */
+export interface ExternalContentPolicy {
+  forceApproval?: boolean;
+  untrustedContent?: { sources: readonly string[]; observations: number; suspiciousObservations: number };
+}
+
+export interface ChangeSetServices {
+  beginChangeSet: (paths: string[]) => Promise<ChangeCapture>;
+  finalizeChangeSet: (capture: ChangeCapture) => Promise<TrackedChange[]>;
+  rollbackChangeSet: (capture: ChangeCapture) => Promise<void>;
+  abortChangeSet: (capture: ChangeCapture) => Promise<void>;
+}
+
+export interface AgentToolServices extends Partial<ChangeSetServices> {
+  runJournal?: RunJournal;
+  multimodalCacheRoot?: string;
+
+  // Extensions
+  readSkillReference?: (request: SkillReferenceRequest) => Promise<SkillReferenceResult>;
+  listExternalTools?: () => Promise<ExternalToolSet>;
+  executeExternalTool?: (call: ToolCall, signal?: AbortSignal, policy?: ExternalContentPolicy) => Promise<ToolResult>;
+
+  // The task and its user
+  inspectTaskControl?: () => Promise<TaskControl>;
+  updateTaskControl?: (input: TaskControlInput) => Promise<TaskControl>;
+  requestApproval?: (draft: ApprovalDraft, signal?: AbortSignal) => Promise<boolean>;
+  /** Plan mode only. */
+  requestUserInput?: (draft: UserInputDraft, signal?: AbortSignal) => Promise<UserInputResponse>;
+  consumeSteering?: () => Promise<SteeringMessage | undefined>;
+
+  // Main tasks only: a sub-task can't delegate again
+  inspectCollaborationTasks?: () => Promise<CollaborationResult[]>;
+  delegateParallelTasks?: (requests: DelegationRequest[], signal?: AbortSignal) => Promise<CollaborationResult[]>;
+
+  // Added by the engine
+  /** Every attachment that the user gave in any turn of the task. */
+  authorizedAttachments?: AttachmentRecord[];
+  authorizedAttachmentPaths?: string[];
+  /** Set for each call: a search tool passes its engine's reports here, and they appear on the call's activity row. */
+  reportRetrievalProgress?: (progress: RetrievalProgress, mode: ActivitySearchProgress['mode']) => void;
+}

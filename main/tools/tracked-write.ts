@@ -1,0 +1,75 @@
+// Every tool that writes into the workspace does so inside one change set, which the user can review and take back.
+
+import { resolve } from 'node:path';
+import { errorMessage, markNothingDone } from '../../contracts/errors.ts';
+import type { FileChangeDraft } from '../../contracts/tools.ts';
+import type { ChangeCapture, TrackedChange } from '../workspace/change-control.ts';
+import { pathKey, resolveWithinRoot, toWorkspacePath } from '../workspace/workspace.ts';
+import { withForwardSlashes } from './change-drafts.ts';
+import { withoutEffect } from './define-tool.ts';
+import type { ChangeSetServices } from './services.ts';
+
+/** The records of one change set, by path key. */
+export type TrackingMap = ReadonlyMap<string, TrackedChange>;
+
+/** The plain spelling of a path inside the workspace, as writers and change sets report it. Refuses one outside. */
+export function workspaceRelativePath(root: string, path: string): string {
+  return toWorkspacePath(resolve(root), resolveWithinRoot(root, path));
+}
+
+export function trackingMap(records: readonly TrackedChange[]): TrackingMap {
+  return new Map(records.map((record) => [pathKey(record.path), record]));
+}
+
+export function trackedRecord(tracking: TrackingMap, path: string): TrackedChange | undefined {
+  return tracking.get(pathKey(withForwardSlashes(path)));
+}
+
+export function withTracking(draft: FileChangeDraft, record: TrackedChange | undefined): FileChangeDraft {
+  return record ? { ...draft, ...record, path: draft.path } : draft;
+}
+
+/** The draft made reversible. It stays as it is when the file ended unchanged. */
+export function trackedChange(tracking: TrackingMap, draft: FileChangeDraft): FileChangeDraft {
+  return withTracking(draft, trackedRecord(tracking, draft.path));
+}
+
+function canTrack(services: Partial<ChangeSetServices>): services is ChangeSetServices {
+  const { beginChangeSet, finalizeChangeSet, rollbackChangeSet, abortChangeSet } = services;
+  return Boolean(beginChangeSet && finalizeChangeSet && rollbackChangeSet && abortChangeSet);
+}
+
+/** Undoes a failed write. When that fails too, the copies stay: they are all that is left of the old content. */
+async function rollBack(services: ChangeSetServices, capture: ChangeCapture, cause: unknown): Promise<void> {
+  try {
+    await services.rollbackChangeSet(capture);
+  } catch (failure) {
+    throw new Error(`${errorMessage(cause)}（未能恢复原文件：${errorMessage(failure)}）`, { cause });
+  }
+  await services.abortChangeSet(capture).catch((error: unknown) => {
+    console.error('Failed to discard a rolled-back change set', error);
+  });
+}
+
+/** `paths` are all that `writer` will create, change or delete. A failure that was undone is marked `nothingDone`. */
+export async function trackedWrite<Result>(
+  paths: string[],
+  services: Partial<ChangeSetServices>,
+  writer: () => Promise<Result>,
+): Promise<{ result: Result; tracking: TrackingMap }> {
+  if (!canTrack(services)) return { result: await writer(), tracking: new Map() };
+  const capture = await withoutEffect(() => services.beginChangeSet(paths));
+  let result: Result;
+  try {
+    result = await writer();
+  } catch (error) {
+    await rollBack(services, capture, error);
+    throw markNothingDone(error);
+  }
+  try {
+    return { result, tracking: trackingMap(await services.finalizeChangeSet(capture)) };
+  } catch (cause) {
+    await rollBack(services, capture, cause);
+    throw markNothingDone(new Error(`成果已回滚，因为无法建立安全恢复点：${errorMessage(cause)}`, { cause }));
+  }
+}

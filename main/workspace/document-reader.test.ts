@@ -1,0 +1,237 @@
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import type { DocumentReadOptions } from '../../contracts/workspace.ts';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
+import { readProfessionalDocument, renderPdfPages } from './document-reader.ts';
+import { pdfText } from './documents/pdf-text.ts';
+import { fixture, fixturePath, pdfOf, workbookParts, zipOf } from './fixtures/documents.ts';
+import { withoutRadicals } from './pdf/radicals.ts';
+
+const readFixture = (name: string, options?: DocumentReadOptions) =>
+  readProfessionalDocument(fixturePath(name), options);
+const readBytes = (name: string, bytes: Buffer | string, options?: DocumentReadOptions) =>
+  readProfessionalDocument(join(temporaryFolder({ [name]: bytes }), name), options);
+const readWord = async (body: string, options?: DocumentReadOptions) =>
+  readBytes(
+    'A.DOCX',
+    await zipOf({ 'word/document.xml': `<w:document><w:body>${body}</w:body></w:document>` }),
+    options,
+  );
+const paragraph = (text: string) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`;
+
+describe('entry', () => {
+  test('refuses what it cannot or must not read', async () => {
+    const folder = temporaryFolder({ 'folder.pdf/a': '' });
+    symlinkSync(fixturePath('trial.docx'), join(folder, 'link.docx'));
+    const refusals = {
+      'a.ppt': '旧版二进制',
+      a: '深度文档读取支持',
+      'link.docx': '符号链接',
+      'folder.pdf': '不是普通文档',
+      'gone.pdf': 'ENOENT',
+    };
+    for (const [name, message] of Object.entries(refusals)) {
+      await expect(readProfessionalDocument(join(folder, name))).rejects.toThrow(message);
+    }
+    await expect(readFixture('trial.docx', { maxChars: 1999 })).rejects.toThrow('2,000–240,000');
+    await expect(readBytes('a.xlsx', 'no archive')).rejects.toThrow();
+    await expect(readBytes('a.pptx', fixture('trial.docx'))).rejects.toThrow('PPTX 缺少');
+  });
+
+  test('a stop ends a read that is under way', async () => {
+    const stop = new AbortController();
+    const reading = readProfessionalDocument(fixturePath('printed.pdf'), {}, stop.signal);
+    stop.abort();
+    await expect(reading).rejects.toMatchObject({ name: 'AbortError', message: '文档读取已停止。' });
+  });
+
+  test.each([
+    [1998, false],
+    [1999, true],
+  ])('a paragraph of %i characters is cut at 2,000: %s', async (length, truncated) => {
+    const result = await readWord(paragraph('土'.repeat(length)), { maxChars: 2000 });
+    expect([result.text.length, result.truncated, result.title?.length]).toEqual([2000, truncated, 160]);
+  });
+
+  test('a part is refused at its limit, whatever size it declares', async () => {
+    const bytes = await zipOf({ 'word/document.xml': '<w:body/>', 'docProps/core.xml': ' '.repeat(3 * 2 ** 20) });
+    await expect(readBytes('a.docx', bytes)).rejects.toThrow('docProps/core.xml 超过 2 MB 上限。');
+    const declaredSizeAt = bytes.lastIndexOf('PK\x01\x02') + 24;
+    bytes.writeUInt32LE(10, declaredSizeAt);
+    await expect(readBytes('a.docx', bytes)).rejects.toThrow('docProps/core.xml 解压后超过 2 MB 上限。');
+  });
+});
+
+describe('DOCX', () => {
+  test('a real document reads back complete and in order', async () => {
+    const { title, text, structure } = await readFixture('trial.docx');
+    expect(text.split('\n\n')).toEqual([
+      '# 试验概况',
+      '取样深度 10-20 cm，pH < 7。',
+      '框前文字框后文字',
+      '文本框第一段',
+      '文本框第二段',
+      '- 冬小麦',
+      '- 夏玉米',
+      '### 表格 1',
+      '| 处理 | 产量 / kg/亩 |\n| --- | --- |\n| N\\|0 | 412 |\n| 合并的说明 |  |',
+      '结论：施氮增产。',
+      '### 页眉',
+      '表1\n2020年',
+      '### 页脚',
+      '农业资源研究室',
+      '### 脚注',
+      '按五点法取样。',
+      '### 批注',
+      '请核对单位。',
+      '',
+    ]);
+    expect(title).toBe('氮肥试验报告');
+    expect(structure).toMatchObject({ paragraphs: 8, headings: 1, tables: 1, tableRows: 3, comments: 1, headers: 1 });
+  });
+
+  test('ranges', async () => {
+    const last = await readFixture('trial.docx', { start: 8, end: 50 });
+    expect(last).toMatchObject({ truncated: true, warnings: ['本轮提取 DOCX 第 8–8 段；全文共 8 段。'] });
+    expect(last.text).toMatch(/^### 表格 1/);
+    await expect(readFixture('trial.docx', { start: 9 })).rejects.toThrow('DOCX 起始段落 9 超过文档总段落数 8。');
+    await expect(readFixture('trial.docx', { start: 0 })).rejects.toThrow('DOCX 段落范围无效');
+  });
+
+  test('shows the result of revisions and fields, and decodes references once', async () => {
+    const result = await readWord(
+      `<w:p><w:pPr><w:rPr><w:del/></w:rPr></w:pPr><w:del><w:t>删</w:t></w:del><w:moveFrom><w:t>移</w:t></w:moveFrom>
+      <w:instrText>PAGE</w:instrText><w:ins><w:t>&#x4E2D;&#20013;&amp;lt;&#x110000;</w:t></w:ins><w:tab/><w:t a=">">b</w:t>
+      <w:br w:type='page'/><w:t>c</w:t><m:oMathPara><m:oMath/></m:oMathPara></w:p>`,
+    );
+    expect(result.text).toBe('中中&lt;\ufffd b\nc\n\n');
+    expect(result.structure).toMatchObject({ equations: 1, pageBreaks: 1, trackedInsertions: 1, trackedDeletions: 2 });
+    expect(result.warnings).toEqual([expect.stringContaining('字段代码')]);
+  });
+
+  test('a document of nothing but a long, nested table is read', async () => {
+    const row = (content: string) => `<w:tr><w:tc>${content}</w:tc></w:tr>`;
+    const nested = row(`<w:tbl>${row(paragraph('内'))}</w:tbl>${paragraph('外')}`);
+    const { text, structure } = await readWord(`<w:tbl>${nested}${row(paragraph('x')).repeat(599)}</w:tbl>`);
+    expect(text).toBe(`### 表格 1\n\n| 内 / 外 |\n| --- |\n${'| x |\n'.repeat(499)}[表格仅展示前 500 行]\n\n`);
+    expect(structure).toMatchObject({ paragraphs: 0, tableRows: 600 });
+  });
+
+  test('unclosed elements take linear time', async () => {
+    expect((await readWord('<w:p><w:t a="'.repeat(300_000))).itemCount).toBe(0);
+  });
+});
+
+describe('PPTX', () => {
+  test('a real deck reads back with titles and notes', async () => {
+    expect((await readFixture('trial.pptx')).text).toBe(
+      '## 幻灯片 1：土壤肥力评价\n\n土壤肥力评价\n有机质\n全氮\n速效钾\n\n### 演讲者备注\n\n先讲取样方法。\n\n' +
+        '## 幻灯片 2：施肥建议\n\n施肥建议\n\n## 幻灯片 3：幻灯片 3\n\n\n',
+    );
+    const first = await readFixture('trial.pptx', { end: 1, includeNotes: false });
+    expect(first).toMatchObject({
+      itemCount: 3,
+      truncated: false,
+      structure: { slides: [{ textBlocks: 3, hasNotes: false }] },
+    });
+    await expect(readFixture('trial.pptx', { end: 4 })).rejects.toThrow('幻灯片范围必须位于 1–3');
+  });
+
+  test.each([
+    ['<p:sldId id="1" r:id="b"/><p:sldId id="2" r:id="a"/>', ['十', '二']],
+    ['', ['二', '十']],
+  ])('the slide list "%s" decides the order', async (list, titles) => {
+    const deck = await zipOf({
+      'ppt/presentation.xml': list,
+      'ppt/_rels/presentation.xml.rels':
+        '<Relationship Id="a" Target="slides/slide2.xml"/><Relationship Id="b" Target="../ppt/slides/slide10.xml"/>',
+      'ppt/slides/slide10.xml': '<a:p><a:t>十</a:t></a:p>',
+      'ppt/slides/slide2.xml': '<a:p><a:t>二</a:t></a:p>',
+    });
+    expect((await readBytes('a.pptx', deck)).structure).toMatchObject({ slides: titles.map((title) => ({ title })) });
+  });
+});
+
+describe('XLSX', () => {
+  test('a real workbook reads back with formulas, merged cells and hidden sheets', async () => {
+    const { text, structure } = await readFixture('trial.xlsx');
+    expect(text).toContain(
+      '1\t小麦产量\t\t\n2\tN0\t412.5\t\n3\tN&P\t530\t\n5\t合计\t=SUM(B2:B3) → 942.5\t=B2/0 → [错误 #DIV/0!]\n',
+    );
+    expect(structure).toMatchObject({ sheets: [{ mergedRanges: ['A1:B1'], nonEmptyCells: 8, formulaCells: 2 }, {}] });
+    expect((await readFixture('trial.xlsx', { sheetNames: [' notes', ''] })).text).toMatch(
+      /^## 工作表：Notes（hidden）/,
+    );
+    await expect(readFixture('trial.xlsx', { sheetNames: ['x'] })).rejects.toThrow(
+      '工作表“x”不存在。可用工作表：产量、Notes',
+    );
+  });
+
+  test.each(['', 'x:'])('cells of every type, with the prefix "%s"', async (prefix) => {
+    const rows = `<row><c t="s"><v>0</v></c><c t="s"><v>12</v></c><c t="s"></c><c t="b"><v>0</v></c></row>
+      <row><c t="inlineStr"><is><t>a\nb</t></is></c><c><f>NOW()</f></c><c><f t="shared"/><v>2</v></c></row>`;
+    const parts = Object.entries(workbookParts(rows, ['氮'])).map(([name, xml]) => [
+      name,
+      xml.replace(/<\/?/g, `$&${prefix}`),
+    ]);
+    const result = await readBytes('a.xlsm', await zipOf({ ...Object.fromEntries(parts), 'xl/vbaProject.bin': '' }));
+    expect(result.text).toContain('行\tA\tB\tC\tD\n1\t氮\t[共享字符串 12]\t\tFALSE\n2\ta b\t=NOW()\t2\t\n');
+    expect(result).toMatchObject({ format: 'xlsx', title: 'a', warnings: [expect.stringContaining('VBA 宏')] });
+  });
+
+  test('the text is capped and the counts are not', async () => {
+    const rows = Array.from({ length: 300 }, (_, n) => `<row><c r="BR${n + 1}"><v>1</v></c></row>`).join('');
+    const { text, structure } = await readBytes('a.xlsx', await zipOf(workbookParts(rows)));
+    expect(text).toMatch(/\tBH\n1\t[^]*\n250\t+\n```\n\[工作表文本预览上限/);
+    expect(structure).toMatchObject({ sheets: [{ nonEmptyCells: 300, maxRow: 300, maxColumn: 70 }] });
+  });
+});
+
+describe('PDF', () => {
+  test('a PDF printed by a browser reads back with real characters', async () => {
+    expect(await readFixture('printed.pdf')).toMatchObject({
+      title: '冬小麦试验',
+      text:
+        '## 第 1 页\n\n冬小麦氮肥试验\n华北平原的小麦产量随施氮量增加而提高。\nSoil samples were taken from 30 m² plots.\n\n' +
+        '## 第 2 页\n\n第二页\n玉米生长良好，详见附录。\n\n',
+      structure: {
+        pages: [{}, { annotationTypes: { Link: 1 } }],
+        outline: [{ depth: 0 }, { title: '第二页', depth: 1 }],
+      },
+      warnings: [],
+    });
+    expect(withoutRadicals('\u2f29\u2ee8\u2f3e，m²')).toBe('小麦户，m²');
+  });
+
+  test('scans, passwords and limits', async () => {
+    expect(await readFixture('scan.pdf')).toMatchObject({
+      text: '## 第 1 页\n\n[本页未提取到文本]\n\n',
+      structure: { pages: [{ imageOperations: 1 }] },
+      warnings: [expect.stringContaining('需要 OCR'), expect.stringContaining('可提取文本很少')],
+    });
+    await expect(readFixture('locked.pdf')).rejects.toThrow('PDF 已加密或需要密码');
+    await expect(readFixture('printed.pdf', { end: 0 })).rejects.toThrow('页码范围必须位于 1–2');
+    await expect(readBytes('a.pdf', pdfOf(Array(301).fill([])), { end: 1 })).rejects.toThrow('PDF 超过 300 页');
+  });
+
+  test.each([
+    [13, 0, false, 'a b'],
+    [11.5, 0, false, 'ab'],
+    [10, 5, false, 'ab'],
+    [10, 6, false, 'a\nb'],
+    [10, 0, true, 'ab'],
+  ])('a second item at %d, %d (end of line: %s)', (x, y, hasEOL, expected) => {
+    const item = (str: string, ...position: number[]) => ({ str, transform: [1, 0, 0, 10, ...position], width: 10 });
+    expect(pdfText([item('a', 0, 0), { ...item('b', x, y), hasEOL }])).toBe(expected);
+  });
+
+  test('pages are rendered within the limits of a profile', async () => {
+    const bytes = fixture('printed.pdf');
+    const limits = { maxRenderedPdfPages: 1, maxRenderDimension: 2000, maxRenderPixels: 1_500_000 };
+    const { pages, rendered } = await renderPdfPages(bytes, limits);
+    const widths = rendered.map((png) => png.readUInt32BE(16));
+    expect([pages, widths]).toEqual([2, [840]]);
+    await expect(renderPdfPages(bytes, { ...limits, maxRenderedPdfPages: 2 })).rejects.toThrow('渲染像素超过');
+  });
+});

@@ -1,0 +1,30 @@
+// Every test is linear in the text: a preview may be 8 MiB of anything.
+
+const ACTIVE_ELEMENT = /<\s*(?:script|foreignObject|iframe|object|embed|audio|video|style|animate|set)\b/i;
+const OUTSIDE_CONTENT = /<!DOCTYPE|<!ENTITY|<\?xml-stylesheet|javascript\s*:|data\s*:\s*text\/html|@import/i;
+const EVENT_NAME = /\bon[\w-]+\s*(=?)/gi;
+const QUOTED_HREF = /\bhref\s*=\s*(?:"([^"]*)"|'([^']*)')/gi;
+const EMBEDDED_IMAGE = /^data:image\/(?:png|jpeg|webp|gif|bmp);base64,[a-z0-9+/=\s]*$/i;
+const URL_REFERENCE = /url\s*\([\s"']*(#?)/gi;
+
+function everyMatch(text: string, pattern: RegExp, isSafe: (match: RegExpExecArray) => boolean): boolean {
+  for (const match of text.matchAll(pattern)) if (!isSafe(match)) return false;
+  return true;
+}
+
+function staysInside(address: string): boolean {
+  return address.startsWith('#') || EMBEDDED_IMAGE.test(address);
+}
+
+/** Whether an SVG is free of scripts, events, embedded objects and references to anything outside itself. */
+export function isSafePreviewSvg(text: string): boolean {
+  return (
+    /<svg\b/i.test(text) &&
+    text.trimEnd().slice(-'</svg>'.length).toLowerCase() === '</svg>' &&
+    !ACTIVE_ELEMENT.test(text) &&
+    !OUTSIDE_CONTENT.test(text) &&
+    everyMatch(text, EVENT_NAME, ([, equalsSign]) => !equalsSign) &&
+    everyMatch(text, QUOTED_HREF, ([, double, single]) => staysInside((double ?? single ?? '').trim())) &&
+    everyMatch(text, URL_REFERENCE, ([, hash]) => hash === '#')
+  );
+}

@@ -1,0 +1,42 @@
+import { createRequire } from 'node:module';
+import { dirname } from 'node:path';
+import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist';
+import { withoutRadicals } from './radicals.ts';
+
+export interface PdfTextItem {
+  str: string;
+  /** The text matrix: element 3 is the vertical scale, 4 and 5 are x and y. */
+  transform: number[];
+  width?: number;
+  height?: number;
+  hasEOL?: boolean;
+}
+
+export const loadPdfLibrary = () => import('pdfjs-dist/legacy/build/pdf.mjs');
+
+/** Opens a PDF for the time of `work`, which takes over the bytes. Fonts and decoders come from the library's folder. */
+export async function withPdf<T>(bytes: Uint8Array, work: (pdf: PDFDocumentProxy) => Promise<T>): Promise<T> {
+  const { getDocument, VerbosityLevel } = await loadPdfLibrary();
+  const folder = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
+  const loading = getDocument({
+    // The library refuses a Buffer.
+    data: new Uint8Array(bytes.buffer, bytes.byteOffset, bytes.byteLength),
+    standardFontDataUrl: `${folder}/standard_fonts/`,
+    cMapUrl: `${folder}/cmaps/`,
+    cMapPacked: true,
+    wasmUrl: `${folder}/wasm/`,
+    isEvalSupported: false,
+    verbosity: VerbosityLevel.ERRORS,
+  });
+  try {
+    return await work(await loading.promise);
+  } finally {
+    // The result stands even when the library cannot tidy up: its thread is about to end.
+    await loading.destroy().catch(() => undefined);
+  }
+}
+
+export async function pageTextItems(page: PDFPageProxy): Promise<PdfTextItem[]> {
+  const { items } = await page.getTextContent();
+  return items.filter((item) => 'str' in item).map((item) => ({ ...item, str: withoutRadicals(item.str) }));
+}

@@ -1,0 +1,10 @@
+// PDF rendering, the canvas and OCR work together in this worker.
+
+import { serveWorker } from '../../base/worker-call.ts';
+import { recognizePages } from '../ocr/page-recognition.ts';
+import { drawFirstPages } from './page-images.ts';
+
+const functions = { drawFirstPages, recognizePages };
+export type RasterFunctions = typeof functions;
+
+await serveWorker(functions);

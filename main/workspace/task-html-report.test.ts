@@ -1,0 +1,108 @@
+import { describe, expect, test } from 'vitest';
+import type { ReportedTask } from './report/sections.ts';
+import { buildTaskHtmlReport, renderTaskMarkdown, taskHtmlReportFileName } from './task-html-report.ts';
+
+const OPENS_APART = 'target="_blank" rel="noreferrer noopener"';
+
+describe('Markdown', () => {
+  test.each([
+    ['## Results ##\r\na\nb\n***', '<h2>Results</h2><p>a<br>b</p><hr>'],
+    ['````r"x\n<b>\n```\n', '<pre><code class="language-rx">&lt;b&gt;</code></pre>'],
+    ['- a\n  * b\n1) c', '<ul><li>a</li><li>b</li></ul><ol><li>c</li></ol>'],
+    ['- [x] a', '<ul><li class="task-list-item"><input type="checkbox" disabled checked>a</li></ul>'],
+    ['> a\n> > b', '<blockquote><p>a</p><blockquote><p>b</p></blockquote></blockquote>'],
+    ['a|b\n--|--', '<p>a|b<br>--|--</p>'],
+  ])('block %j', (markdown, html) => expect(renderTaskMarkdown(markdown)).toBe(html));
+
+  test.each([
+    ['<script>a</script>', '&lt;script&gt;a&lt;/script&gt;'],
+    ['`` $x$ `**a** ``', '<code>$x$ `**a**</code>'],
+    [
+      '**a `b`** *c* ~~d~~ 中_文_字 a_b_c',
+      '<strong>a <code>b</code></strong> <em>c</em> <del>d</del> 中<em>文</em>字 a_b_c',
+    ],
+    ['P_2O_5 km^-1 H~2~O <SUP>注</sup>', 'P<sub>2</sub>O<sub>5</sub> km<sup>-1</sup> H<sub>2</sub>O <sup>注</sup>'],
+    ['0~20 cm 与 20~40 cm', '0~20 cm 与 20~40 cm'],
+    ['\\$5 and $10', '\\$5 and $10'],
+    ['[`a`](https://x.cn/a_1 "题")', `<a href="https://x.cn/a_1" ${OPENS_APART} title="题"><code>a</code></a>`],
+    ['[a](https://x.cn/$b$`"`)', `<a href="https://x.cn/$b$\`&quot;\`" ${OPENS_APART}>a</a>`],
+    ['<mailto:a@b.cn>', `<a href="mailto:a@b.cn" ${OPENS_APART}>mailto:a@b.cn</a>`],
+    ['[a](javascript:x) ![b](/home/b.png)', 'a <span class="image-reference">图：b</span>'],
+    ['`a` \u200c\u200b', '<code>a</code>'],
+  ])('inline %j', (markdown, html) => expect(renderTaskMarkdown(markdown)).toBe(`<p>${html}</p>`));
+
+  test.each([
+    ['SO_4^2-', '\\mathrm{SO}_{4}^{2-}'],
+    ['Ca^2+', '\\mathrm{Ca}^{2+}'],
+    ['\\(a_1\\) ', 'a_1'],
+    ['$$\n\\frac{a}{b}', '\\frac{a}{b}'],
+  ])('formula %j', (markdown, tex) => expect(renderTaskMarkdown(markdown)).toContain(`x-tex">${tex}</annotation>`));
+
+  test('a table keeps the width of its header', () => {
+    const html = renderTaskMarkdown('|a|b|\n|:---:|---:|\n|`x|y`|\n|1|2|3|');
+    const cells = Array.from(html.matchAll(/text-align:(\w+)">(.*?)<\/t[hd]>/g), ([, side, text]) => `${side} ${text}`);
+    expect(cells).toEqual(['center a', 'right b', 'center <code>x|y</code>', 'right ', 'center 1', 'right 2']);
+  });
+
+  test('hostile text yields no link, no endless nesting and no long wait', () => {
+    expect(renderTaskMarkdown('$\\href{javascript:x}{a}$')).not.toContain('<a ');
+    expect(renderTaskMarkdown('>'.repeat(50_000)).match(/<blockquote>/g)).toHaveLength(16);
+    expect(renderTaskMarkdown('a'.repeat(1_000_000))).toHaveLength(1_000_007);
+  });
+});
+
+describe('report', () => {
+  const empty: ReportedTask = {
+    title: '<script>',
+    status: 'idle',
+    professionalProfile: '',
+    messages: [],
+    artifacts: [],
+  };
+
+  test('an empty task is one self-contained page', () => {
+    const html = buildTaskHtmlReport(empty, { appVersion: ' ' });
+    for (const text of [
+      '<h1>&lt;script&gt;</h1>',
+      '通用任务',
+      '该任务尚无对话内容。',
+      'Quillfen desktop',
+      'data:font/woff2',
+    ]) {
+      expect(html).toContain(text);
+    }
+    expect(html).not.toMatch(/<script|url\((?!data:)|目标与计划|artifacts-title|attachments-title/);
+  });
+
+  test('files are named without their paths, and an attachment counts once', () => {
+    const attachments = [
+      { id: '1', name: '', path: 'C:\\private\\土样.csv', kind: 'data' as const, sizeLabel: '2 KB' },
+    ];
+    const html = buildTaskHtmlReport({
+      ...empty,
+      plan: { steps: [{ id: '1', title: '取样', status: 'in_progress', updatedAt: '' }], updatedAt: '' },
+      messages: [
+        { id: '1', role: 'user', content: '', createdAt: '2026-03-01T00:05:00', attachments },
+        { id: '2', role: 'assistant', content: '**好**', createdAt: '某天', status: 'failed', attachments },
+      ],
+      artifacts: [{ id: '1', name: '图', path: '/private/a.svg', type: 'figure', status: 'ready', updatedAt: '' }],
+    });
+    const shown = [
+      '2026/03/01 00:05',
+      '某天</time><em>失败</em>',
+      '（空消息）',
+      '●',
+      'figure · a.svg',
+      '附件</small><strong>1<',
+    ];
+    for (const text of shown) expect(html).toContain(text);
+    expect(html.match(/data · 2 KB/g)).toHaveLength(1);
+    expect(html).not.toContain('private');
+  });
+
+  test.each([
+    ['a/b：c?', 'a-b-c'],
+    [' . . ', 'Quillfen-任务'],
+    ['土'.repeat(100), '土'.repeat(72)],
+  ])('file name of %j', (title, stem) => expect(taskHtmlReportFileName(title)).toBe(`${stem}-分享报告.html`));
+});

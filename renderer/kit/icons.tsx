@@ -1,0 +1,62 @@
+// `AppShell` gives every icon of the set the class "icon"; a `className` of one's own has to repeat it.
+
+import {
+  CheckIcon,
+  CircleNotchIcon,
+  FeatherIcon,
+  FileIcon,
+  FileTextIcon,
+  HourglassMediumIcon,
+  type Icon,
+  ImageIcon,
+  TableIcon,
+  WarningIcon,
+} from '@phosphor-icons/react';
+import type { ReactElement } from 'react';
+import type { ActivityStatus } from '../../contracts/task.ts';
+import { classNames } from './class-names.ts';
+
+export function Spinner({ className }: { className?: string }) {
+  return <CircleNotchIcon className={classNames('icon spinner', className)} />;
+}
+
+export function AssistantMark() {
+  return <FeatherIcon weight="fill" />;
+}
+
+const fileKindIcons: Record<string, Icon> = {
+  document: FileTextIcon,
+  spreadsheet: TableIcon,
+  data: TableIcon,
+  image: ImageIcon,
+  raster: ImageIcon,
+  vector: ImageIcon,
+};
+
+export function FileKindIcon({ kind }: { kind: string | undefined }) {
+  const KindIcon = fileKindIcons[kind ?? ''] ?? FileIcon;
+  return <KindIcon className="icon file" weight="duotone" />;
+}
+
+const activityStatusIcons: Record<ActivityStatus, ReactElement> = {
+  running: <Spinner />,
+  failed: <WarningIcon className="icon danger" />,
+  waiting: <HourglassMediumIcon />,
+  completed: <CheckIcon />,
+};
+
+export function activityStatusIcon(status: ActivityStatus): ReactElement {
+  return activityStatusIcons[status];
+}
+
+export interface ProviderMarkAsset {
+  mono: string;
+  color?: string;
+}
+
+export function ProviderMarkImage({ asset, colored }: { asset: ProviderMarkAsset; colored?: boolean }) {
+  const color = colored ? asset.color : undefined;
+  return (
+    <img className={classNames('provider-mark-image', !color && 'mono')} src={color ?? asset.mono} alt="" aria-hidden />
+  );
+}

@@ -1,0 +1,23 @@
+/** Laying out one line of a whole GeoJSON file would block the page for seconds. */
+const MAX_LINE_CHARACTERS = 2_000;
+
+export interface DiffLine {
+  text: string;
+  kind?: 'added' | 'removed' | 'place';
+}
+
+const kindsBySign: Record<string, DiffLine['kind']> = { '+': 'added', '-': 'removed', '@': 'place', '\\': 'place' };
+
+/** Only before a file's first hunk are "---" and "+++" its names; inside one they are lines that begin with a sign. */
+export function readDiffLines(diff: string): DiffLine[] {
+  let isInHead = diff.startsWith('--- ');
+  return diff
+    .replace(/\r?\n$/, '')
+    .split(/\r?\n/)
+    .map((line) => {
+      if (line.startsWith('diff ')) isInHead = true;
+      else if (/^(@@|[ +-])/.test(line) && !/^(---|\+\+\+) /.test(line)) isInHead = false;
+      const text = line.length > MAX_LINE_CHARACTERS ? `${line.slice(0, MAX_LINE_CHARACTERS)}…` : line;
+      return { text, kind: isInHead ? 'place' : kindsBySign[line.charAt(0)] };
+    });
+}

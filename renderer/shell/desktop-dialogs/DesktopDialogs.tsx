@@ -1,0 +1,42 @@
+import { useEffect, useState } from 'react';
+import type { Events } from '../../../contracts/bridge.ts';
+import type { PageFileDialog } from '../../../contracts/window.ts';
+import { Dialog, TextButton } from '../../kit/kit.ts';
+import { FileDialog } from './FileDialog.tsx';
+
+/** The dialogs that main asks the page to draw. */
+export function DesktopDialogs() {
+  const desktop = window.quillfen;
+  const [fileDialog, setFileDialog] = useState<PageFileDialog>();
+  const [errorBox, setErrorBox] = useState<Events['errorBox']>();
+  useEffect(() => desktop?.onFileDialog(setFileDialog), [desktop]);
+  useEffect(() => desktop?.onErrorBox(setErrorBox), [desktop]);
+
+  const closeErrorBox = () => setErrorBox(undefined);
+  return (
+    <>
+      {desktop && fileDialog && (
+        <FileDialog
+          key={fileDialog.id}
+          desktop={desktop}
+          dialog={fileDialog}
+          onClose={() => setFileDialog(undefined)}
+        />
+      )}
+      {errorBox && (
+        <Dialog
+          role="alertdialog"
+          title={errorBox.title}
+          onClose={closeErrorBox}
+          footer={
+            <TextButton className="large primary" data-autofocus onClick={closeErrorBox}>
+              确定
+            </TextButton>
+          }
+        >
+          <p>{errorBox.message}</p>
+        </Dialog>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,82 @@
+import { ArchiveIcon, TrashIcon, WarningIcon } from '@phosphor-icons/react';
+import type { RecentWorkspace } from '../../../contracts/settings.ts';
+import type { Task } from '../../../contracts/task.ts';
+import { Dialog, inProject, isRunning, Spinner, TextButton } from '../../kit/kit.ts';
+import { useShell, useShellState } from '../shell-context.ts';
+import { selectActiveTasks } from '../state/selectors.ts';
+
+export function DeleteTaskDialog({ task }: { task: Task }) {
+  const shell = useShell();
+  const deleting = useShellState((state) => state.deleting);
+  const footer = (
+    <>
+      <TextButton className="large" disabled={deleting} onClick={shell.closeDialog}>
+        取消
+      </TextButton>
+      <TextButton
+        className="large danger"
+        disabled={deleting}
+        aria-busy={deleting}
+        onClick={() => shell.deleteTask(task.id)}
+      >
+        {deleting ? <Spinner /> : <TrashIcon />}
+        {deleting ? '正在删除' : '永久删除'}
+      </TextButton>
+    </>
+  );
+  return (
+    <Dialog
+      role="alertdialog"
+      title="永久删除任务？"
+      hint="此操作会删除任务中的对话、运行记录和本地成果索引。"
+      icon={<WarningIcon className="icon large danger" />}
+      footer={footer}
+      locked={deleting}
+      onClose={shell.closeDialog}
+    >
+      <strong>{task.title}</strong>
+      <p>删除后无法恢复。如果只是暂时不用，建议选择“归档”。</p>
+    </Dialog>
+  );
+}
+
+export function ProjectArchiveConfirm({ project }: { project: RecentWorkspace }) {
+  const shell = useShell();
+  const tasks = useShellState(selectActiveTasks).filter(inProject(project.path));
+  const runningCount = tasks.filter(isRunning).length;
+  const count = tasks.length - runningCount;
+
+  const archive = async () => {
+    shell.closeDialog();
+    const outcomes = await shell.archiveTasks(tasks);
+    // A refusal keeps the last word.
+    if (outcomes.includes(false)) return;
+    shell.showToast(
+      runningCount > 0 ? `已归档 ${count} 个任务；${runningCount} 个运行中任务未归档` : `已归档 ${count} 个任务`,
+    );
+  };
+
+  const footer = (
+    <>
+      <TextButton className="large" onClick={shell.closeDialog}>
+        取消
+      </TextButton>
+      <TextButton className="large primary" onClick={archive}>
+        确认归档
+      </TextButton>
+    </>
+  );
+  return (
+    <Dialog
+      role="alertdialog"
+      title="归档此项目中的聊天？"
+      hint="项目文件夹和本地文件不会被删除。"
+      icon={<ArchiveIcon className="icon large" />}
+      footer={footer}
+      onClose={shell.closeDialog}
+    >
+      <strong>{project.name}</strong>
+      <p>将归档 {count} 个任务。运行中的任务会保留，停止后可再次归档。</p>
+    </Dialog>
+  );
+}

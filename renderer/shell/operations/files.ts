@@ -1,0 +1,79 @@
+import type { AttachmentRecord } from '../../../contracts/task.ts';
+import { fileManagerLabel } from '../../kit/kit.ts';
+import { demoMarkdownPreview } from '../demo/demo-task.ts';
+import { findTask, selectShownTaskId } from '../state/selectors.ts';
+import { isOffered } from '../surfaces.ts';
+import type { Basics } from './basics.ts';
+
+const MAX_ATTACHMENTS = 8;
+const MARKDOWN_PATH = /\.(md|mdown)$/i;
+
+/** The requests that open a path answer the system's error text, empty on success. */
+async function opened(answer: Promise<string>): Promise<void> {
+  const error = await answer;
+  if (error) throw new Error(error);
+}
+
+export function fileOperations(shell: Basics) {
+  const { get, set } = shell.store;
+
+  function showDemoFiles(): void {
+    shell.openTool('files');
+    shell.showToast('桌面版可打开真实成果文件');
+  }
+
+  async function openInMarkdownViewer(path: string, taskId: string): Promise<boolean> {
+    if (!MARKDOWN_PATH.test(path) || !isOffered('markdownViewer')) return false;
+    const preview =
+      (await window.quillfen?.readFile(path, taskId)) ?? demoMarkdownPreview(findTask(get(), taskId), path);
+    if (preview.kind !== 'text') return false;
+    set({ markdownPreview: { preview, taskId } });
+    return true;
+  }
+
+  return {
+    openDeliverable: (path: string, taskId: string) =>
+      shell.attempt('打开成果失败', async () => {
+        if (await openInMarkdownViewer(path, taskId)) return;
+        if (window.quillfen) await opened(window.quillfen.openPath(path, taskId));
+        else showDemoFiles();
+      }),
+    revealDeliverable: (path: string, taskId: string) =>
+      shell.attempt('打开成果失败', async () => {
+        if (!window.quillfen) return showDemoFiles();
+        await opened(window.quillfen.revealPath(path, taskId));
+        shell.showToast(`已在${fileManagerLabel}中定位成果`);
+      }),
+    openProjectInFileManager: (path: string) =>
+      shell.attempt('打开文件失败', async () => {
+        if (window.quillfen) await opened(window.quillfen.openPath(path));
+      }),
+    openLibraryEntry: ({ path, taskId }: { path: string; taskId: string }, reveal: boolean) =>
+      shell.attempt('打开文件失败', async () => {
+        if (window.quillfen) await opened(window.quillfen.openLibraryFile(path, taskId, reveal));
+        else shell.showToast('请在桌面版打开文件');
+      }),
+    addFilesToCurrentTask: () =>
+      shell.attempt('添加文件失败', async () => {
+        if (!window.quillfen) return shell.showToast('请在桌面版添加文件');
+        const taskId = selectShownTaskId(get());
+        if (!taskId) throw new Error('请先打开项目文件夹，再新建任务。');
+        const chosen = await window.quillfen.chooseAttachments();
+        if (chosen.length === 0) return;
+        const room = Math.max(0, MAX_ATTACHMENTS - (get().nextTurnAttachments[taskId]?.length ?? 0));
+        const added = chosen.slice(0, room).map((file) => ({ ...file, id: crypto.randomUUID() }));
+        shell.changeAttachments(taskId, (attachments) => [...attachments, ...added]);
+        shell.closePage('library');
+        if (added.length > 0) shell.showToast(`已将 ${added.length} 个文件加入当前任务输入框`);
+        else shell.showToast(`单轮最多添加 ${MAX_ATTACHMENTS} 个附件，请分批处理`, 'failure');
+      }),
+    reuseAttachment: (taskId: string, attachment: AttachmentRecord) => {
+      const queued = get().nextTurnAttachments[taskId] ?? [];
+      if (queued.some(({ path }) => path.toLowerCase() === attachment.path.toLowerCase())) {
+        return shell.showToast(`已在下一轮附件中：${attachment.name}`);
+      }
+      shell.changeAttachments(taskId, (attachments) => [...attachments, { ...attachment, id: crypto.randomUUID() }]);
+      shell.showToast(`已加入下一轮：${attachment.name}`);
+    },
+  };
+}

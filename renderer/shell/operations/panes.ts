@@ -1,0 +1,118 @@
+import { clampSidePanelWidth, windowSize } from '../../kit/kit.ts';
+import { selectRightAreaShown, selectRightPaneView, selectShownTaskId, selectTabs } from '../state/selectors.ts';
+import type { RightPaneView, ToolView, WorkspaceTab, WorkspaceTabDetails } from '../state/shell-state.ts';
+import type { ShellStore, StateChange } from '../state/shell-store.ts';
+import { flagsOfView, withNewTab, withTabs } from '../state/workspace-tabs.ts';
+import { isOffered } from '../surfaces.ts';
+
+const PEEK_END_MS = 180;
+const WIDE_WINDOW_PX = 1280;
+const NARROW_WORKSPACE_PX = 332;
+const NEW_TAB_WINDOW_SHARE = 0.42;
+
+const showing = (view?: RightPaneView): StateChange => ({ ...flagsOfView(view), outputPanelOpen: false });
+const closed: StateChange = { ...showing(), rightWorkspaceExpanded: false };
+
+export function sidebarOperations({ get, set }: ShellStore) {
+  let peekEnd: ReturnType<typeof setTimeout> | undefined;
+  const showSidebar = (sidebarOpen: boolean) => set({ sidebarOpen, sidebarPeek: false });
+  return {
+    showSidebar,
+    toggleSidebar: () => showSidebar(!get().sidebarOpen),
+    resizeSidebar: (sidebarWidth: number) => set({ sidebarWidth }),
+    startSidebarPeek: () => {
+      clearTimeout(peekEnd);
+      if (!get().sidebarOpen) set({ sidebarPeek: true });
+    },
+    endSidebarPeek: () => {
+      clearTimeout(peekEnd);
+      if (get().sidebarPeek) peekEnd = setTimeout(() => set({ sidebarPeek: false }), PEEK_END_MS);
+    },
+    expandProject: (path: string, expanded: boolean) =>
+      set(({ projectExpansion }) => ({ projectExpansion: { ...projectExpansion, [path.toLowerCase()]: expanded } })),
+  };
+}
+
+export function rightPaneOperations({ get, set }: ShellStore) {
+  // A page covers the right workspace, so asking for one of its views leaves the page.
+  const showView = (view: RightPaneView | undefined, also: StateChange = {}) => {
+    if (isOffered('rightWorkspace')) set({ ...showing(view), page: undefined, ...also });
+  };
+  const openTool = (view: ToolView) => {
+    if (isOffered(view)) showView(view);
+  };
+  const closeRightWorkspace = () => set(closed);
+
+  return {
+    openTool,
+    closeRightWorkspace,
+    toggleTool: (view: ToolView) => (selectRightPaneView(get()) === view ? set(showing()) : openTool(view)),
+    /** Leaves the other views as they are; the inspector stays in front. */
+    setToolView: (toolView: ToolView | undefined) => set({ toolView }),
+    toggleRightPane: () => (selectRightAreaShown(get()) ? closeRightWorkspace() : showView('professional')),
+    toggleInspector: () => (get().inspectorOpen ? set({ inspectorOpen: false }) : showView('professional')),
+    showHome: () => showView('home'),
+    /** Starts a new conversation. */
+    openSideChat: (seed = '') => showView('side-chat', { quickChatSeed: seed, quickChatTaskId: '' }),
+    /** Returns to the current conversation. */
+    resumeSideChat: (seed = get().quickChatSeed) => showView('side-chat', { quickChatSeed: seed }),
+    setQuickChatTaskId: (quickChatTaskId: string) => set({ quickChatTaskId }),
+    consumeQuickChatSeed: () => set({ quickChatSeed: '' }),
+    toggleOutputPanel: () => set(({ outputPanelOpen }) => ({ outputPanelOpen: !outputPanelOpen })),
+    resizeRightWorkspace: (rightWorkspaceWidth: number) => set({ rightWorkspaceWidth }),
+    toggleRightWorkspaceExpanded: () => set((state) => ({ rightWorkspaceExpanded: !state.rightWorkspaceExpanded })),
+
+    setBottomTool: (bottomTool: ToolView | undefined) => set({ bottomTool }),
+    toggleBottomPanel: () => {
+      const first = isOffered('terminal') ? 'terminal' : 'files';
+      if (isOffered('toolDrawer')) set(({ bottomTool }) => ({ bottomTool: bottomTool ? undefined : first }));
+    },
+    resizeToolDrawer: (toolDrawerHeight: number) => set({ toolDrawerHeight }),
+  };
+}
+
+export function tabOperations({ get, set }: ShellStore) {
+  const activate = (tabs: WorkspaceTab[], tab: WorkspaceTab) =>
+    set((state) => ({ ...withTabs(state, { tabs, activeTabId: tab.id }), ...showing(tab.view) }));
+
+  return {
+    activateTab: (tabId: string) => {
+      const { tabs } = selectTabs(get());
+      const tab = tabs.find(({ id }) => id === tabId);
+      if (tab) activate(tabs, tab);
+    },
+    closeTab: (tabId: string) => {
+      const { tabs, activeTabId } = selectTabs(get());
+      const left = tabs.filter(({ id }) => id !== tabId);
+      const neighbour = left[tabs.findIndex(({ id }) => id === tabId)] ?? left.at(-1);
+      if (!neighbour) set((state) => ({ ...withTabs(state, { tabs: [], activeTabId: '' }), ...closed }));
+      else if (tabId === activeTabId) activate(left, neighbour);
+      else set((state) => withTabs(state, { tabs: left, activeTabId }));
+    },
+    newTab: () => {
+      const { width } = windowSize();
+      if (width >= WIDE_WINDOW_PX && get().rightWorkspaceWidth <= NARROW_WORKSPACE_PX) {
+        set({ rightWorkspaceWidth: clampSidePanelWidth(Math.round(width * NEW_TAB_WINDOW_SHARE)) });
+      }
+      set((state) => ({ ...withNewTab(state, 'home'), ...showing('home') }));
+    },
+    mergeTabDetails: (tabId: string, details: WorkspaceTabDetails) => {
+      const { tabs, activeTabId } = selectTabs(get());
+      const tab = tabs.find(({ id }) => id === tabId);
+      if (!tab) return;
+      const merged = { ...tab, ...details };
+      if (merged.title === tab.title && merged.browserUrl === tab.browserUrl && merged.filePath === tab.filePath)
+        return;
+      set((state) => withTabs(state, { tabs: tabs.map((other) => (other === tab ? merged : other)), activeTabId }));
+    },
+    /** A browser tab if there is one; else the active tab turns into one. */
+    bringBrowserForward: () => {
+      if (!selectShownTaskId(get())) return;
+      const { tabs, activeTabId } = selectTabs(get());
+      const browsers = tabs.filter(({ view }) => view === 'browser');
+      const existing = browsers.find(({ id }) => id === activeTabId) ?? browsers[0];
+      const tab: WorkspaceTab = existing ?? { id: activeTabId || crypto.randomUUID(), view: 'browser' };
+      activate(activeTabId ? tabs.map((other) => (other.id === tab.id ? tab : other)) : [tab], tab);
+    },
+  };
+}

@@ -1,0 +1,109 @@
+import type { PublicSettings } from '../../../contracts/settings.ts';
+import type { Task } from '../../../contracts/task.ts';
+import { trimmedText } from '../../../contracts/values.ts';
+import { baseName, createTaskRecord, isSameProjectPath } from '../../kit/kit.ts';
+import { demoRequests } from '../demo/demo-requests.ts';
+import type { ShellState } from '../state/shell-state.ts';
+import type { StateChange } from '../state/shell-store.ts';
+import type { Basics } from './basics.ts';
+import { without, withTasks } from './records.ts';
+
+const MAX_PROMPT_LENGTH = 20_000;
+const TITLE_LENGTH = 48;
+
+/** Everything that the page holds under the optimistic record's id passes to the stored task. */
+function confirmTask(state: ShellState, draftId: string, task: Task): StateChange {
+  const rekey = <Value>(map: Record<string, Value>) => {
+    const value = map[draftId];
+    return value === undefined ? map : { ...without(map, [draftId]), [task.id]: value };
+  };
+  const confirmedId = (id: string) => (id === draftId ? task.id : id);
+  return {
+    ...withTasks(state.tasks.filter(({ id }) => id !== task.id).map((other) => (other.id === draftId ? task : other))),
+    selectedId: confirmedId(state.selectedId),
+    history: { ...state.history, ids: state.history.ids.map(confirmedId) },
+    initialPrompts: rekey(state.initialPrompts),
+    nextTurnAttachments: rekey(state.nextTurnAttachments),
+    workspaceTabs: rekey(state.workspaceTabs),
+  };
+}
+
+export function taskCreationOperations(shell: Basics) {
+  const { get, set } = shell.store;
+
+  async function storeTask(draft: Task, title: string | undefined): Promise<Task | undefined> {
+    const bridge = window.quillfen;
+    if (!bridge) return draft;
+    set(({ creatingTaskIds }) => ({ creatingTaskIds: [...creatingTaskIds, draft.id] }));
+    let stored: Task | undefined;
+    await shell.attempt('新建任务失败', async () => {
+      stored = await bridge.createTask(title);
+    });
+    set((state) => ({
+      ...(stored
+        ? confirmTask(state, draft.id, stored)
+        : {
+            ...withTasks(state.tasks.filter(({ id }) => id !== draft.id)),
+            initialPrompts: without(state.initialPrompts, [draft.id]),
+          }),
+      creatingTaskIds: state.creatingTaskIds.filter((id) => id !== draft.id),
+    }));
+    return stored;
+  }
+
+  /** The task shows at once; the prompt waits in its composer. */
+  function startNewTask(prompt?: string, workspacePath?: string): Promise<Task | undefined> {
+    const text = trimmedText(prompt, MAX_PROMPT_LENGTH);
+    const title = text.replace(/\s+/g, ' ').slice(0, TITLE_LENGTH) || undefined;
+    const draft = createTaskRecord(title, workspacePath?.trim() || get().settings.workspacePath);
+    if (text) shell.seedPrompt(draft.id, text);
+    set(({ tasks }) => ({
+      ...withTasks([draft, ...tasks]),
+      selectedId: draft.id,
+      toolView: undefined,
+      page: undefined,
+    }));
+    return storeTask(draft, title);
+  }
+
+  /** Gives nothing when the user cancels or the folder cannot be opened. */
+  async function openProjectFolder(): Promise<PublicSettings | undefined> {
+    const bridge = window.quillfen;
+    if (!bridge) {
+      shell.openTool('files');
+      shell.showToast('桌面版可选择真实项目文件夹');
+      return undefined;
+    }
+    let settings: PublicSettings | undefined;
+    await shell.attempt('打开工作区失败', async () => {
+      settings = await bridge.chooseWorkspace();
+      if (!settings) return;
+      shell.replaceSettings(settings);
+      shell.showToast(`已打开工作区：${baseName(settings.workspacePath)}`);
+    });
+    return settings;
+  }
+
+  async function newTaskCommand(prompt?: string): Promise<void> {
+    const { workspacePath, recentWorkspaces } = get().settings;
+    const hasProject = recentWorkspaces.some(({ path }) => isSameProjectPath(path, workspacePath));
+    if (hasProject || (await openProjectFolder())) await startNewTask(prompt);
+  }
+
+  return {
+    startNewTask,
+    openProjectFolder,
+    newTaskCommand,
+    newTaskInProject: (path: string) =>
+      shell.attempt('无法在该项目中新建任务', async () => {
+        shell.replaceSettings(await (window.quillfen ?? demoRequests(get())).activateWorkspace(path));
+        await startNewTask(undefined, path);
+      }),
+    openProjectAndStartTask: async () => {
+      const settings = await openProjectFolder();
+      if (settings && (await startNewTask()))
+        shell.showToast(`已打开项目并新建任务：${baseName(settings.workspacePath)}`);
+    },
+    createImageTask: (description: string) => newTaskCommand(`请创建图像：${description}`),
+  };
+}

@@ -1,0 +1,33 @@
+import { failureText } from '../../kit/kit.ts';
+import type { ShellStore } from '../state/shell-store.ts';
+
+const TOAST_MS = 1800;
+
+export function toastOperations({ get, set }: ShellStore) {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const clearToast = () => {
+    clearTimeout(timer);
+    set({ toast: undefined });
+  };
+
+  const showToast = (text: string, tone?: 'failure') => {
+    if (text === get().toast?.text) return;
+    clearTimeout(timer);
+    timer = setTimeout(clearToast, TOAST_MS);
+    set({ toast: text ? { text, failed: tone === 'failure' } : undefined });
+  };
+
+  /** Never rejects: a failure becomes a toast, with `fallback` where it has no message. Tells whether the work ended well. */
+  const attempt = async (fallback: string, work: () => Promise<void>): Promise<boolean> => {
+    try {
+      await work();
+      return true;
+    } catch (error) {
+      showToast(failureText(error, fallback), 'failure');
+      return false;
+    }
+  };
+
+  return { showToast, clearToast, attempt };
+}

@@ -1,0 +1,160 @@
+import {
+  ArrowsClockwiseIcon,
+  CaretUpIcon,
+  DevicesIcon,
+  GearSixIcon,
+  type Icon,
+  LockKeyIcon,
+  UserCircleIcon,
+} from '@phosphor-icons/react';
+import { useState } from 'react';
+import type { VaultPhase, VaultState } from '../../../contracts/vault.ts';
+import {
+  classNames,
+  failureText,
+  IconButton,
+  MenuItem,
+  measureBox,
+  type PopoverProps,
+  placeBelow,
+  Spinner,
+  secureStorageLabel,
+  vaultStatusLine,
+  vaultSyncSummary,
+} from '../../kit/kit.ts';
+import { useShell, useShellState } from '../shell-context.ts';
+import { isOffered } from '../surfaces.ts';
+import { SidebarMenu } from './SidebarMenu.tsx';
+
+const POPOVER_WIDTH_PX = 288;
+const phaseTones: Partial<Record<VaultPhase, string>> = { ready: 'good', missing: 'caution', error: 'danger' };
+
+export function Avatar() {
+  const identity = useShellState((state) => state.vault.identity);
+  return (
+    <span className="avatar">
+      {identity?.avatarDataUrl ? <img src={identity.avatarDataUrl} alt="" /> : identity?.initials || 'Q'}
+    </span>
+  );
+}
+
+function protectionNote({ medium, encrypted }: VaultState): string {
+  if (!encrypted) return '本地模式 · 数据不会发送到 Quillfen 服务器';
+  return medium === 'folder' ? '端到端加密 · 仅你的设备可解密' : `本机密钥受${secureStorageLabel}保护`;
+}
+
+function SyncSummary({ vault, onOpenAccount }: { vault: VaultState; onOpenAccount: () => void }) {
+  const shell = useShell();
+  const [syncing, setSyncing] = useState(false);
+  const [error, setError] = useState('');
+  const { title, detail, icon: Sign } = vaultSyncSummary(vault);
+
+  const syncNow = async () => {
+    if (!window.quillfen || !vault.identity || vault.medium !== 'folder') return onOpenAccount();
+    setSyncing(true);
+    setError('');
+    try {
+      shell.replaceVaultState(await window.quillfen.syncLocalVault());
+    } catch (failure) {
+      setError(failureText(failure, '同步失败'));
+    }
+    setSyncing(false);
+  };
+
+  return (
+    <button
+      type="button"
+      className="row tall"
+      role="menuitem"
+      disabled={syncing || !isOffered('account')}
+      onClick={syncNow}
+    >
+      {syncing ? <Spinner /> : <Sign className={classNames('icon', phaseTones[vault.phase])} />}
+      <span className="label">
+        {syncing ? '正在写入加密快照' : title}
+        <small className={error ? 'problem' : undefined}>{error || detail}</small>
+      </span>
+    </button>
+  );
+}
+
+export function AccountPopover(layer: Pick<PopoverProps, 'place' | 'opener' | 'onClose'>) {
+  const shell = useShell();
+  const vault = useShellState((state) => state.vault);
+  const { identity, device } = vault;
+  const leaveFor = (open: () => void) => () => {
+    layer.onClose();
+    open();
+  };
+  const openAccount = leaveFor(shell.openAccount);
+  const accountEntries: [label: string, icon: Icon][] = identity
+    ? [
+        ['同步与设备', DevicesIcon],
+        ['本地身份', UserCircleIcon],
+        ['同步设置', ArrowsClockwiseIcon],
+      ]
+    : [['创建本地身份', UserCircleIcon]];
+
+  return (
+    <SidebarMenu className="account-popover" label="账户" width={POPOVER_WIDTH_PX} {...layer}>
+      <header>
+        <Avatar />
+        <p>
+          <strong className="clip">{identity?.displayName ?? 'Quillfen 本地身份'}</strong>
+          <small className="clip">{identity ? `${device.name} · 无需登录` : '创建后可启用端到端加密同步'}</small>
+        </p>
+      </header>
+      <hr />
+      <SyncSummary vault={vault} onOpenAccount={openAccount} />
+      {isOffered('account') &&
+        accountEntries.map(([label, Sign]) => (
+          <MenuItem key={label} label={label} icon={<Sign />} leadsOn run={openAccount} />
+        ))}
+      {isOffered('settings') && (
+        <MenuItem label="应用设置" icon={<GearSixIcon />} leadsOn run={leaveFor(() => shell.openSettings())} />
+      )}
+      <hr />
+      <p className="note sign">
+        <LockKeyIcon />
+        {protectionNote(vault)}
+      </p>
+    </SidebarMenu>
+  );
+}
+
+/** Stands at the foot of the sidebar in the macOS layout, which has no rail. */
+export function AccountRow() {
+  const shell = useShell();
+  const vault = useShellState((state) => state.vault);
+  const [opener, setOpener] = useState<HTMLElement>();
+  return (
+    <div className="account-row">
+      <button
+        type="button"
+        className="row tall"
+        aria-haspopup="menu"
+        aria-expanded={Boolean(opener)}
+        onClick={(event) => setOpener(opener ? undefined : event.currentTarget)}
+      >
+        <Avatar />
+        <span className="label">
+          {vault.identity?.displayName ?? '创建本地身份'}
+          <small>{vaultStatusLine(vault)}</small>
+        </span>
+        <CaretUpIcon className="icon caret" />
+      </button>
+      {isOffered('settings') && (
+        <IconButton label="设置" onClick={() => shell.openSettings()}>
+          <GearSixIcon />
+        </IconButton>
+      )}
+      {opener && (
+        <AccountPopover
+          place={placeBelow(measureBox(opener), 'left')}
+          opener={opener}
+          onClose={() => setOpener(undefined)}
+        />
+      )}
+    </div>
+  );
+}

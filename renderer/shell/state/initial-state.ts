@@ -1,0 +1,79 @@
+import type { PublicSettings } from '../../../contracts/settings.ts';
+import { DEFAULT_VAULT_SYNC_SELECTION, type VaultState } from '../../../contracts/vault.ts';
+import { platformName, professionalProfiles } from '../../kit/kit.ts';
+import type { ShellState } from './shell-state.ts';
+import { loadStoredState } from './stored-state.ts';
+
+export const defaultVaultState: VaultState = {
+  device: { id: 'local', name: '此电脑', platform: platformName },
+  medium: 'local',
+  phase: 'unconfigured',
+  encrypted: false,
+  storageLabel: '尚未创建本地身份',
+  pendingChanges: 0,
+  syncSelection: DEFAULT_VAULT_SYNC_SELECTION,
+};
+
+export const emptySettings: PublicSettings = {
+  activeProviderId: '',
+  workspacePath: '',
+  recentWorkspaces: [],
+  professionalProfile: professionalProfiles[0],
+  providers: [],
+  demoMode: true,
+  autoFailover: false,
+  localVision: {
+    mode: 'auto',
+    quality: 'balanced',
+    enableOcr: true,
+    enableDocumentParsing: true,
+    enableGisMetadata: true,
+  },
+  windowCloseBehavior: 'minimize',
+  shortcutOverrides: {},
+};
+
+export function initialState(): ShellState {
+  return {
+    booted: false,
+    bootstrapError: '',
+    settings: emptySettings,
+    tasks: [],
+    listedTasks: [],
+    vault: defaultVaultState,
+    automations: [],
+
+    nextTurnAttachments: {},
+    initialPrompts: {},
+    creatingTaskIds: [],
+    promptHasText: false,
+    sharingTaskId: '',
+    deleting: false,
+    closedApprovalIds: [],
+
+    selectedId: '',
+    history: { ids: [], index: -1 },
+    customizeTab: 'plugins',
+    researchSeed: '',
+    accountOpen: false,
+    findOpen: false,
+    activityOpen: false,
+
+    sidebarPeek: false,
+    sideChatOpen: false,
+    homeOpen: false,
+    rightWorkspaceExpanded: false,
+    workspaceTabs: {},
+    outputPanelOpen: false,
+    maximized: false,
+    projectExpansion: {},
+    quickChatTaskId: '',
+    quickChatSeed: '',
+
+    systemPrefersDark: false,
+    customThemeUrl: '',
+    customThemeBusy: false,
+    customThemeError: '',
+    ...loadStoredState(),
+  };
+}

@@ -1,0 +1,139 @@
+import { isUnreadRun } from '../../../contracts/automations.ts';
+import type { PublicProvider, RecentWorkspace } from '../../../contracts/settings.ts';
+import type { Task } from '../../../contracts/task.ts';
+import { createTaskRecord, inProject, isMacPlatform, newestFirst } from '../../kit/kit.ts';
+import { isOffered } from '../surfaces.ts';
+import type { ReadMarks, RightPaneView, ShellState, TaskTabs } from './shell-state.ts';
+
+/** Stands for the selected task while there is none, so that every component always has a task. */
+export const placeholderTask = createTaskRecord('请选择项目文件夹');
+
+export interface TaskLists {
+  /** Every task that is no sub-task, also those of closed projects. */
+  topLevel: Task[];
+  /** Those of the open projects: the only ones that can be shown. */
+  visibleIds: ReadonlySet<string>;
+  /** Pinned ones first, then the latest change first. */
+  active: Task[];
+  archived: Task[];
+}
+
+function buildTaskLists(tasks: Task[], projects: RecentWorkspace[]): TaskLists {
+  const memberships = projects.map(({ path }) => inProject(path));
+  const topLevel = tasks.filter((task) => !task.collaboration);
+  const visibleTasks = topLevel.filter((task) => memberships.some((contains) => contains(task)));
+  return {
+    topLevel,
+    visibleIds: new Set(visibleTasks.map(({ id }) => id)),
+    active: visibleTasks
+      .filter((task) => !task.archivedAt)
+      .sort((a, b) => newestFirst(a.pinnedAt ?? '', b.pinnedAt ?? '') || newestFirst(a.updatedAt, b.updatedAt)),
+    archived: visibleTasks.filter((task) => task.archivedAt),
+  };
+}
+
+const builtLists = new WeakMap<Task[], { projects: RecentWorkspace[]; lists: TaskLists }>();
+
+export function selectTaskLists({ listedTasks, settings }: ShellState): TaskLists {
+  const built = builtLists.get(listedTasks);
+  if (built?.projects === settings.recentWorkspaces) return built.lists;
+  const lists = buildTaskLists(listedTasks, settings.recentWorkspaces);
+  builtLists.set(listedTasks, { projects: settings.recentWorkspaces, lists });
+  return lists;
+}
+
+export const selectActiveTasks = (state: ShellState) => selectTaskLists(state).active;
+export const selectArchivedTasks = (state: ShellState) => selectTaskLists(state).archived;
+
+/** Empty while no task can be shown. */
+export function selectShownTaskId(state: ShellState): string {
+  const { visibleIds, active, archived } = selectTaskLists(state);
+  return visibleIds.has(state.selectedId) ? state.selectedId : ((active[0] ?? archived[0])?.id ?? '');
+}
+
+export function findTask(state: ShellState, taskId: string | undefined): Task | undefined {
+  return taskId ? state.tasks.find(({ id }) => id === taskId) : undefined;
+}
+
+/** Changes with every streamed delta of the task. */
+export function selectSelectedTask(state: ShellState): Task {
+  return findTask(state, selectShownTaskId(state)) ?? placeholderTask;
+}
+
+/** The selected task for everything that does not show the answer being written. */
+export function selectListedTask(state: ShellState): Task {
+  const shownId = selectShownTaskId(state);
+  return state.listedTasks.find(({ id }) => id === shownId) ?? placeholderTask;
+}
+
+export function selectSubTasks(state: ShellState): Task[] {
+  const shownId = selectShownTaskId(state);
+  return state.tasks.filter((task) => task.collaboration?.parentTaskId === shownId);
+}
+
+export function selectActiveProvider({ settings }: ShellState): PublicProvider | undefined {
+  return settings.providers.find(({ id }) => id === settings.activeProviderId);
+}
+
+export function isChangedSinceRead(task: Task, { activityReadAt, activityBaseline }: ReadMarks): boolean {
+  return task.updatedAt > (activityReadAt[task.id] ?? activityBaseline);
+}
+
+export function isUnreadTask(task: Task, marks: ReadMarks): boolean {
+  return task.status !== 'idle' && isChangedSinceRead(task, marks);
+}
+
+export function selectAutomationUnread({ automations }: Pick<ShellState, 'automations'>): number {
+  return automations.reduce((count, { runs }) => count + runs.filter(isUnreadRun).length, 0);
+}
+
+export function selectActivityUnread(state: ShellState): number {
+  return selectActiveTasks(state).filter((task) => isUnreadTask(task, state)).length + selectAutomationUnread(state);
+}
+
+function flaggedView({ inspectorOpen, toolView, sideChatOpen, homeOpen }: ShellState): RightPaneView | undefined {
+  if (!isOffered('rightWorkspace')) return undefined;
+  if (inspectorOpen) return 'professional';
+  return toolView ?? (sideChatOpen ? 'side-chat' : homeOpen ? 'home' : undefined);
+}
+
+export function selectRightPaneView(state: ShellState): RightPaneView | undefined {
+  return state.page ? undefined : flaggedView(state);
+}
+
+/** How the output panel shows, if it is open. */
+export function selectOutputPresentation(state: ShellState): 'docked' | 'popover' | undefined {
+  if (state.page) return undefined;
+  return state.maximized && !flaggedView(state) ? 'docked' : 'popover';
+}
+
+export function selectOutputPanelDocked(state: ShellState): boolean {
+  return state.outputPanelOpen && selectOutputPresentation(state) === 'docked' && selectShownTaskId(state) !== '';
+}
+
+export function selectRightAreaShown(state: ShellState): boolean {
+  return flaggedView(state) !== undefined || selectOutputPanelDocked(state);
+}
+
+/** A page takes the lists' room where the rail remains as the way back; the macOS layout has no rail. */
+export function selectSidebarHidden({ sidebarOpen, page }: ShellState): boolean {
+  return !sidebarOpen || (page !== undefined && !isMacPlatform);
+}
+
+export function selectSidebarPeeking({ sidebarPeek, sidebarOpen, page }: ShellState): boolean {
+  return sidebarPeek && !sidebarOpen && !page;
+}
+
+const noTabs: TaskTabs = { tabs: [], activeTabId: '' };
+
+export function selectTabs(state: ShellState): TaskTabs {
+  return state.workspaceTabs[selectShownTaskId(state)] ?? noTabs;
+}
+
+export function selectDarkAppearance({ appearance, systemPrefersDark }: ShellState): boolean {
+  return appearance.mode === 'dark' || (appearance.mode === 'system' && systemPrefersDark);
+}
+
+export function selectHasWallpaper({ appearance, customThemeUrl }: ShellState): boolean {
+  return appearance.scene === 'custom' ? customThemeUrl !== '' : appearance.scene !== 'none';
+}

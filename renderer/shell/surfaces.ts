@@ -1,0 +1,51 @@
+// The pages and panels that load on first use. Menus, the palette, the sidebar and the shortcuts offer exactly what
+// stands in these tables. A row reads: `goal: surface(() => import('../panels/GoalPlanEditor.tsx'), 'GoalPlanEditor')`.
+
+import { type ComponentType, lazy, type ReactNode } from 'react';
+import type { Task } from '../../contracts/task.ts';
+import type { ToolView, WorkspaceTab } from './state/shell-state.ts';
+
+export type SurfaceId =
+  // Direct children of `main.task`
+  | 'customize'
+  | 'library'
+  | 'images'
+  | 'research'
+  | 'automations'
+  | 'goal'
+  // Direct children of the window's grid
+  | 'rightWorkspace'
+  | 'toolDrawer'
+  | 'settings'
+  | 'account'
+  | 'markdownViewer';
+
+export interface ToolPanelProps {
+  task: Task;
+  /** The tab that holds the panel; absent in the bottom drawer. */
+  tab?: WorkspaceTab;
+  /** False while the panel's tab lies behind another. */
+  visible: boolean;
+  /** Given to the browser of a new tab, which the agent does not drive: what shows while it has no address. */
+  startPage?: ReactNode;
+}
+
+export function surface<Name extends string, Props>(
+  load: () => Promise<Record<Name, ComponentType<Props>>>,
+  name: Name,
+) {
+  return lazy(async () => ({ default: (await load())[name] }));
+}
+
+/** These take no properties: they read the shell's state and call its operations. */
+export const surfaces: Partial<Record<SurfaceId, ComponentType>> = {
+  library: surface(() => import('./library/LibraryPage.tsx'), 'LibraryPage'),
+  images: surface(() => import('./library/ImagesPage.tsx'), 'ImagesPage'),
+};
+
+/** Shown by the right workspace and by the bottom drawer. */
+export const toolPanels: Partial<Record<ToolView, ComponentType<ToolPanelProps>>> = {};
+
+export function isOffered(id: SurfaceId | ToolView): boolean {
+  return id in surfaces || (id in toolPanels && 'rightWorkspace' in surfaces);
+}

@@ -1,0 +1,89 @@
+import { FileTextIcon, GlobeIcon, type Icon, TerminalWindowIcon, XIcon } from '@phosphor-icons/react';
+import { useState } from 'react';
+import type { ApprovalKind, ApprovalRequest, RiskLevel, Task } from '../../contracts/task.ts';
+import {
+  approvalArgumentsText,
+  approvalKindLabels,
+  failureText,
+  IconButton,
+  Modal,
+  riskLevelLabels,
+  Spinner,
+  TextButton,
+} from '../kit/kit.ts';
+import type { ShowToast } from './request-family.ts';
+import './task.css';
+
+const kindIcons: Partial<Record<ApprovalKind, Icon>> = {
+  'external-service': GlobeIcon,
+  'workspace-write': FileTextIcon,
+};
+const riskTones: Record<RiskLevel, string> = { low: 'info', medium: 'caution', high: 'danger', critical: 'danger' };
+
+interface ApprovalDialogProps {
+  task: Task;
+  approval: ApprovalRequest;
+  onResolved: (task: Task) => void;
+  onClose: () => void;
+  onToast: ShowToast;
+}
+
+/** It pops up while the user types, so it takes the focus on itself: no key typed on may decide anything. */
+export function ApprovalDialog({ task, approval, onResolved, onClose, onToast }: ApprovalDialogProps) {
+  const [isBusy, setBusy] = useState(false);
+  const KindIcon = kindIcons[approval.kind] ?? TerminalWindowIcon;
+  const tone = riskTones[approval.riskLevel];
+
+  const decide = async (approved: boolean) => {
+    if (!window.quillfen) return;
+    setBusy(true);
+    try {
+      onResolved(await window.quillfen.resolveApproval({ approvalId: approval.id, approved, source: 'task-card' }));
+      onToast(approved ? '已批准，正在恢复对应操作' : '已拒绝这项操作');
+    } catch (error) {
+      onToast(failureText(error, '审批处理失败'), 'failure');
+      setBusy(false);
+    }
+  };
+  const close = () => {
+    if (!isBusy) onClose();
+  };
+
+  return (
+    <Modal label={approval.title} className="approval" backdropClassName="topmost" onClose={close}>
+      <header>
+        <p className="hint clip">{task.title}</p>
+        <KindIcon className={`icon large ${tone}`} />
+        <h2>{approval.title}</h2>
+        <p>{approval.description}</p>
+        <IconButton label="暂时关闭审批窗口" disabled={isBusy} onClick={close}>
+          <XIcon />
+        </IconButton>
+      </header>
+      <div className="content">
+        <p className="facts">
+          <strong className={tone}>{riskLevelLabels[approval.riskLevel]}</strong>
+          <span>{approvalKindLabels[approval.kind]}</span>
+          <span>{approval.sourceLabel}</span>
+        </p>
+        <pre className="code">{approvalArgumentsText(approval)}</pre>
+        {approval.riskReasons.length > 0 && (
+          <ul className="reasons">
+            {approval.riskReasons.map((reason, index) => (
+              <li key={index}>{reason}</li>
+            ))}
+          </ul>
+        )}
+      </div>
+      <footer>
+        <TextButton className="large" disabled={isBusy} onClick={() => void decide(false)}>
+          拒绝
+        </TextButton>
+        <TextButton className="large primary" disabled={isBusy} onClick={() => void decide(true)}>
+          {isBusy && <Spinner />}
+          批准并继续
+        </TextButton>
+      </footer>
+    </Modal>
+  );
+}

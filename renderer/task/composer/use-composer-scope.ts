@@ -1,0 +1,59 @@
+import { type RefObject, useEffect, useState } from 'react';
+import { isRunning, useStableCallback } from '../../kit/kit.ts';
+import { useRequestFamily } from '../request-family.ts';
+import type { ComposerLayer, ComposerProps, ComposerScope, ContextAction } from './composer-scope.ts';
+import { demoRequests } from './demo-requests.ts';
+
+export function useComposerScope(
+  props: ComposerProps,
+  promptBox: RefObject<HTMLTextAreaElement | null>,
+): ComposerScope {
+  const [prompt, setPrompt] = useState('');
+  const [layer, setLayer] = useState<ComposerLayer>();
+  const [contextAction, setContextAction] = useState<ContextAction>();
+  const family = useRequestFamily(props.onToast);
+  const running = isRunning(props.task);
+
+  const focusPrompt = useStableCallback(() => {
+    requestAnimationFrame(() => {
+      // A dialog that has opened meanwhile keeps the focus: Enter and Escape must not reach the box behind it.
+      if (!document.querySelector('[aria-modal="true"]')) promptBox.current?.focus();
+    });
+  });
+
+  const { initialPrompt } = props;
+  const takeSeed = useStableCallback((seed: string) => {
+    setPrompt(seed);
+    props.onInitialPromptConsumed();
+    focusPrompt();
+  });
+  useEffect(() => {
+    if (initialPrompt) takeSeed(initialPrompt);
+  }, [initialPrompt, props.task.id, takeSeed]);
+
+  const hasText = prompt.trim() !== '';
+  const reportDraft = useStableCallback(props.onDraft);
+  useEffect(() => {
+    reportDraft(hasText);
+    return () => reportDraft(false);
+  }, [hasText, reportDraft]);
+
+  return {
+    ...props,
+    ...family,
+    // An answer holds the task as the request left it, and must not undo what the run's events have brought since.
+    onTask: (answer) => props.onChangeTask(answer.id, (known) => (known.updatedAt > answer.updatedAt ? known : answer)),
+    requests: window.quillfen ?? demoRequests(props),
+    running,
+    contextAction,
+    setContextAction,
+    isLocked: running || family.isBusy || contextAction !== undefined || props.creating,
+    prompt,
+    setPrompt,
+    focusPrompt,
+    layer,
+    openLayer: setLayer,
+    toggleLayer: (name) => setLayer((open) => (open === name ? undefined : name)),
+    closeLayer: (name) => setLayer((open) => (open === name ? undefined : open)),
+  };
+}

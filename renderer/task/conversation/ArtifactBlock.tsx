@@ -1,0 +1,88 @@
+import {
+  ArrowUpRightIcon,
+  BooksIcon,
+  CaretRightIcon,
+  FileIcon,
+  FileTextIcon,
+  FolderOpenIcon,
+  FolderSimpleIcon,
+  type Icon,
+  ImageIcon,
+  MapTrifoldIcon,
+  PresentationChartIcon,
+  TableIcon,
+} from '@phosphor-icons/react';
+import type { ArtifactType, TaskArtifact } from '../../../contracts/task.ts';
+import { artifactTypeLabel, classNames, fileManagerLabel, IconButton, TextButton } from '../../kit/kit.ts';
+import { rankArtifacts } from './artifact-priority.ts';
+
+const typeIcons: Record<ArtifactType, Icon> = {
+  spreadsheet: TableIcon,
+  presentation: PresentationChartIcon,
+  figure: ImageIcon,
+  map: MapTrifoldIcon,
+  document: FileTextIcon,
+  markdown: FileIcon,
+};
+
+export function ArtifactTypeIcon({ type, name = '' }: { type: ArtifactType; name?: string }) {
+  const TypeIcon = /\.(?:ris|bib)$/i.test(name) ? BooksIcon : typeIcons[type];
+  return <TypeIcon className="icon file" weight="duotone" />;
+}
+
+export function artifactStatusLabel({ status }: TaskArtifact): string {
+  return status === 'ready' ? '已就绪' : '草稿';
+}
+
+interface ArtifactActions {
+  onOpen: (path: string) => void;
+  onReveal: (path: string) => void;
+}
+
+export function ArtifactBlock({ artifacts, ...actions }: { artifacts: readonly TaskArtifact[] } & ArtifactActions) {
+  const [primary, ...related] = rankArtifacts(artifacts);
+  if (!primary) return null;
+  return (
+    <section className="deliverables">
+      <h3>
+        任务成果 <span className="aside">{artifacts.length}</span>
+      </h3>
+      <ArtifactRow artifact={primary} {...actions} />
+      {related.length > 0 && (
+        <details className="disclosure">
+          <summary className="marked">
+            <FolderSimpleIcon />
+            <b>相关成果文件</b>
+            {`${related.length} 个辅助文件，已收纳到同一成果目录`}
+            <CaretRightIcon className="icon caret" />
+          </summary>
+          {related.map((artifact) => (
+            <ArtifactRow key={artifact.id} artifact={artifact} isCompact {...actions} />
+          ))}
+        </details>
+      )}
+    </section>
+  );
+}
+
+function ArtifactRow(props: { artifact: TaskArtifact; isCompact?: boolean } & ArtifactActions) {
+  const { artifact, isCompact, onOpen, onReveal } = props;
+  return (
+    <div className={classNames('deliverable marked', isCompact && 'compact')}>
+      <ArtifactTypeIcon type={artifact.type} name={artifact.name} />
+      <p>
+        <b className="clip" title={artifact.path}>
+          {artifact.name}
+        </b>
+        <small className="clip">{`${artifactTypeLabel(artifact)} · ${artifactStatusLabel(artifact)}　${artifact.path}`}</small>
+      </p>
+      <TextButton className={classNames(isCompact && 'quiet')} onClick={() => onOpen(artifact.path)}>
+        打开
+        <ArrowUpRightIcon />
+      </TextButton>
+      <IconButton label={`在${fileManagerLabel}中定位`} onClick={() => onReveal(artifact.path)}>
+        <FolderOpenIcon />
+      </IconButton>
+    </div>
+  );
+}

@@ -1,0 +1,44 @@
+// The engine words its rows for the model and for audits; these tables word them for the user.
+
+import { REFUSAL_MARKS } from '../../../contracts/refusals.ts';
+
+const activityLabelRewrites = new Map([
+  ['完成专业研究答复', '理解任务与研究边界'],
+  ['完成文本降级答复', '理解任务与边界（文本模式）'],
+  ['升级运行策略', '调整检索与验证策略'],
+  ['收敛运行策略', '停止重复尝试并整理结果'],
+  ['增强模型执行支架', '调整下一步执行方式'],
+  ['约束模型执行方式', '调整下一步执行方式'],
+  ['启用证据审计策略', '确定检索与核验方式'],
+  ['启用候选路径验证', '准备多路径核验'],
+  ['启用计划执行策略', '准备分步执行'],
+]);
+
+const wholeDetailRewrites: [RegExp, string][] = [
+  [new RegExp(REFUSAL_MARKS.pageNotAuthorized), '该页面尚未在本轮检索结果中确认，已跳过读取。'],
+  [new RegExp(REFUSAL_MARKS.queryNotPlanned), '检索词超出当前核验范围，已调整检索方向。'],
+  [/第\s*\d+\s*条\s*challenge\s*检索式|反向核验检索词缺少/, '检索方向需要调整，已重新制定。'],
+];
+
+const detailReplacements: [RegExp, string][] = [
+  [/\s*·\s*不受信数据\s+r\d+/g, ''],
+  [/\s*·\s*外部来源已按证据处理/g, ''],
+  [/不受信数据包含疑似越权指令/g, '外部来源含有疑似越权内容'],
+  [/不受信数据/g, '外部来源'],
+  [/read_web_page/g, '读取网页原页'],
+  [/web_search/g, '网页检索'],
+  [/research_search/g, '文献检索'],
+  [/plan_retrieval/g, '检索计划'],
+  [/investigate_academic_person/g, '人物多通道调查'],
+  [/^复杂度\s*\d+\/10；/, '任务特征：'],
+];
+
+export function humanizeActivityLabel(label: string): string {
+  return activityLabelRewrites.get(label) ?? label;
+}
+
+export function humanizeActivityDetail(detail: string | undefined): string | undefined {
+  if (!detail) return undefined;
+  const whole = wholeDetailRewrites.find(([pattern]) => pattern.test(detail));
+  return whole?.[1] ?? detailReplacements.reduce((text, [pattern, by]) => text.replace(pattern, by), detail);
+}

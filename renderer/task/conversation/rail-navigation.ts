@@ -1,0 +1,71 @@
+// The geometry of the overview rail and the ways in which it moves the stream.
+
+import { clamp } from '../../../contracts/values.ts';
+import { motionAllowed } from '../../kit/kit.ts';
+import { holdFollowing, resumeFollowingAtBottom, scrollRange } from './follow-latest.ts';
+
+const MARKER_PITCH_PX = 10;
+const VIEW_INSET_PX = 2;
+const MIN_JUMP_MS = 260;
+const EXTRA_JUMP_MS = 300;
+
+/** The height of a turn's marker, from 0 to 1. Markers of a stack that is too tall lie outside that range. */
+export function markerPosition(index: number, count: number, railHeight: number): number {
+  const stackTop = (Math.max(1, railHeight - 2) - Math.max(0, count - 1) * MARKER_PITCH_PX) / 2;
+  return (stackTop + MARKER_PITCH_PX * index + 1) / Math.max(1, railHeight);
+}
+
+/** The turn whose marker is nearest to a height on the rail; the first on a tie. */
+export function nearestMarker(ratio: number, count: number, railHeight: number): number {
+  const steps = ((ratio - markerPosition(0, count, railHeight)) * Math.max(1, railHeight)) / MARKER_PITCH_PX;
+  return clamp(Math.ceil(steps - 0.5), 0, count - 1);
+}
+
+export interface TurnExtent {
+  contentTop: number;
+  contentBottom: number;
+}
+
+/** Offsets, unlike rectangles, depend neither on the scroll position nor on the zoom. */
+export function measureTurns(stream: HTMLElement): TurnExtent[] {
+  return Array.from(stream.querySelectorAll<HTMLElement>(':scope > [data-overview-index]'), (block) => ({
+    contentTop: block.offsetTop,
+    contentBottom: block.offsetTop + block.offsetHeight,
+  }));
+}
+
+export function turnsInView(extents: readonly TurnExtent[], scrollTop: number, viewHeight: number): number[] {
+  const top = scrollTop + VIEW_INSET_PX;
+  const bottom = scrollTop + viewHeight - VIEW_INSET_PX;
+  const visible = extents.flatMap((turn, index) => (turn.contentBottom > top && turn.contentTop < bottom ? index : []));
+  if (visible.length > 0 || extents.length === 0) return visible;
+  const distances = extents.map((turn) => Math.abs(turn.contentTop - (top + bottom) / 2));
+  return [distances.indexOf(Math.min(...distances))];
+}
+
+export function scrubTo(stream: HTMLElement, ratio: number): void {
+  holdFollowing(stream);
+  stream.scrollTop = ratio * scrollRange(stream);
+  resumeFollowingAtBottom(stream);
+}
+
+/** Answers the function that cancels the jump. The target is read on every frame, since turns above may still grow. */
+export function jumpToTurn(stream: HTMLElement, index: number): () => void {
+  holdFollowing(stream);
+  const block = stream.querySelector<HTMLElement>(`:scope > [data-overview-index="${index}"]`);
+  const target = () => clamp(block?.offsetTop ?? 0, 0, scrollRange(stream));
+  const start = stream.scrollTop;
+  const distance = Math.abs(target() - start);
+  const share = Math.min(1, distance / Math.max(1, scrollRange(stream)));
+  const durationMs = motionAllowed() && distance >= 1 ? MIN_JUMP_MS + share * EXTRA_JUMP_MS : 0;
+  const startedAt = performance.now();
+  let frame = 0;
+  const step = (now: number) => {
+    const elapsed = durationMs > 0 ? clamp((now - startedAt) / durationMs, 0, 1) : 1;
+    stream.scrollTop = start + (target() - start) * (1 - (1 - elapsed) ** 5);
+    if (elapsed < 1) frame = requestAnimationFrame(step);
+    else resumeFollowingAtBottom(stream);
+  };
+  step(startedAt);
+  return () => cancelAnimationFrame(frame);
+}

@@ -1,0 +1,88 @@
+import { act, cleanup, fireEvent, render } from '@testing-library/react';
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { AssistantMarkdown, type AssistantMarkdownProps } from './AssistantMarkdown.tsx';
+import { inlineCodeLink } from './inline-code-link.ts';
+import { leakedToolMarkupNotice, normalizeAssistantMarkdown } from './normalize-answer.ts';
+
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const draw = (content: string, props: Partial<AssistantMarkdownProps> = {}) =>
+  render(<AssistantMarkdown content={content} {...props} />).container;
+
+describe('cleaning an answer', () => {
+  test.each([
+    ['host action markup', '好的 <quillfen_actions v="1">…', leakedToolMarkupNotice],
+    ['a model’s own tool markup', '<｜｜DSML｜｜tool_calls>', leakedToolMarkupNotice],
+    ['reasoning tags', '<thinking>先看</thinking>数据<tool_call id="1">', '先看数据'],
+    ['lone marks', '甲\r\n***\n-\n##\n---\n乙\u200B', '甲\n---\n乙'],
+    ['blank lines outside a fence', '\n甲\n\n\n\n乙\n```\n\n\n~~~\n-\n```\n\n', '甲\n\n乙\n```\n\n\n~~~\n-\n```'],
+    ['emphasis left open', '**结论如下\n产量提高**\n**都在**', '结论如下\n产量提高\n**都在**'],
+    ['emphasis around code', '**先运行 `a.R`** 再核对', '**先运行 `a.R`** 再核对'],
+    [
+      'points run together',
+      '- 1. 先测土。 **2. 配方施肥**：按目标产量计算。 3. 跟踪监测',
+      '- 1. 先测土。\n\n### 2. 配方施肥\n\n按目标产量计算。\n\n### 3. 跟踪监测',
+    ],
+  ])('%s', (_name, text, cleaned) => expect(normalizeAssistantMarkdown(text)).toBe(cleaned));
+});
+
+test.each([
+  ['<HTTPS://example.org/a>', 'HTTPS://example.org/a'],
+  ['10.1016/j.still.2020.104', 'https://doi.org/10.1016/j.still.2020.104'],
+  ['www.moa.gov.cn/a.pdf', 'https://www.moa.gov.cn/a.pdf'],
+  ['report.DOCX', undefined],
+  ['plots.zip', undefined],
+  ['a b.cn', undefined],
+])('inline code %s leads to %s', (code, address) => expect(inlineCodeLink(code)).toBe(address));
+
+describe('drawing', () => {
+  test('sets Chinese text, figures and formulas as a report would', () => {
+    const page = draw(
+      '**注意：**土壤 0~20 cm 与 20~40 cm，$P<0.05$\n\n$$a^2$$\n\n|处理|产量|组|\n|-|-|-|\n|1|9.8|a|\n|2|—|b|',
+    );
+    expect(page.querySelector('strong')?.textContent).toBe('注意：');
+    expect(page.querySelector('del')).toBeNull();
+    expect([page.querySelectorAll('.katex').length, page.querySelectorAll('.katex-display').length]).toEqual([2, 1]);
+    expect([...page.querySelectorAll('th')].map((cell) => cell.style.textAlign)).toEqual(['', 'right', '']);
+  });
+
+  test('lets neither markup nor script addresses through, and opens only web links', () => {
+    const page = draw(
+      '<img src=x onerror=alert(1)>\n\n[甲](javascript:alert(1)) [乙](报告.docx) [丙](https://a.cn/) $\\href{javascript:x}{y}$',
+    );
+    const opened = vi.fn();
+    window.addEventListener('quillfen:open-browser', opened);
+    expect(page.querySelector('img, [href^="javascript"]')).toBeNull();
+    expect([...page.querySelectorAll('a')].map((link) => fireEvent.click(link))).toEqual([false, false, false]);
+    expect(opened.mock.calls.map(([event]) => event.detail)).toEqual([{ url: 'https://a.cn/' }]);
+  });
+
+  test('folds further sources away, but not in a document', () => {
+    const text = '正文\n\n## 其他检索来源（未引用）\n- 甲\n2) 乙\n\n***';
+    expect(draw(text).querySelector('details:not([open]) > summary')?.textContent).toBe(
+      '检索来源其他检索来源（未引用）2',
+    );
+    expect(draw(text, { verbatim: true }).querySelectorAll('h2, hr')).toHaveLength(2);
+  });
+
+  test('draws a streaming text block by block just as the finished one', () => {
+    const text = '# 题\n\n1. 甲\n\n   续\n\n2. 乙\n\n```r\na\n\nb\n```\n\n$$\na\n\n+b\n$$\n\n|a|\n|-|\n|1|\n\n完';
+    const markup = (streaming: boolean) => draw(text, { streaming }).innerHTML.replaceAll('>\n<', '><');
+    expect(markup(true)).toBe(markup(false));
+  });
+
+  test('redraws a streaming text at its own pace and a finished one at once', () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+    const { container, rerender } = render(<AssistantMarkdown content={'甲\n\n乙'} streaming />);
+    const firstBlock = container.querySelector('p');
+    rerender(<AssistantMarkdown content={'甲\n\n乙丙'} streaming />);
+    expect(container.textContent).toBe('甲乙');
+    act(() => void vi.advanceTimersByTime(200));
+    expect([container.textContent, container.querySelector('p')]).toEqual(['甲乙丙', firstBlock]);
+    rerender(<AssistantMarkdown content={'甲\n\n乙丙丁'} />);
+    expect(container.textContent).toContain('乙丙丁');
+  });
+});

@@ -1,0 +1,73 @@
+// A unit of its own, with the Markdown parser and KaTeX: the page loads it when it first has an answer to draw.
+
+import { CaretRightIcon } from '@phosphor-icons/react';
+import 'katex/dist/katex.min.css';
+import { memo, useId } from 'react';
+import Markdown, { type Options } from 'react-markdown';
+import remarkCjkFriendly from 'remark-cjk-friendly';
+import remarkGfm from 'remark-gfm';
+import remarkMath from 'remark-math';
+import { classNames } from '../../kit/kit.ts';
+import './markdown.css';
+import { markdownElements } from './markdown-elements.tsx';
+import { normalizeAssistantMarkdown } from './normalize-answer.ts';
+import { reportTypography } from './report-typography.ts';
+import { splitRetrievalSources } from './retrieval-sources.ts';
+import { splitStreamingBlocks } from './streaming-blocks.ts';
+import { usePacedText } from './use-paced-text.ts';
+
+export { normalizeAssistantMarkdown };
+
+type Plugins = NonNullable<Options['remarkPlugins']>;
+
+// A single tilde is a range, as in "0~20 cm".
+const TEXT_PLUGINS: Plugins = [[remarkGfm, { singleTilde: false }], remarkCjkFriendly];
+const REPORT_PLUGINS: Plugins = [...TEXT_PLUGINS, remarkMath, reportTypography];
+
+export interface AssistantMarkdownProps {
+  content: string;
+  compact?: boolean;
+  /** Text is still being appended: it is drawn a few times a second, and only its last block is parsed again. */
+  streaming?: boolean;
+  /** A document, not a model's answer: nothing is cleaned and nothing folded away. */
+  verbatim?: boolean;
+}
+
+export const AssistantMarkdown = memo(({ content, ...presentation }: AssistantMarkdownProps) => (
+  <Prose content={usePacedText(content, presentation.streaming ?? false)} {...presentation} />
+));
+
+const Prose = memo(({ content, compact, streaming, verbatim }: AssistantMarkdownProps) => {
+  const text = verbatim ? content : normalizeAssistantMarkdown(content);
+  if (!text) return null;
+  const { main, sources, title, count } = verbatim ? { main: text, count: 0 } : splitRetrievalSources(text);
+  return (
+    <div className={classNames('prose', compact && 'compact')}>
+      {(streaming ? splitStreamingBlocks(main) : [main]).map((block, index) => (
+        <Block key={index} text={block} plugins={REPORT_PLUGINS} />
+      ))}
+      {sources && (
+        <details className="disclosure source-folder">
+          <summary>
+            检索来源<b>{title}</b>
+            {count > 0 && <span className="aside">{count}</span>}
+            <CaretRightIcon className="icon caret" />
+          </summary>
+          <div className="prose compact">
+            <Block text={sources} plugins={TEXT_PLUGINS} />
+          </div>
+        </details>
+      )}
+    </div>
+  );
+});
+
+const Block = memo(({ text, plugins }: { text: string; plugins: Plugins }) => {
+  // Every answer numbers its footnotes from 1, so their anchors need a prefix of their own.
+  const footnotes = { clobberPrefix: useId(), footnoteLabel: '脚注', footnoteBackLabel: '返回正文' };
+  return (
+    <Markdown remarkPlugins={plugins} remarkRehypeOptions={footnotes} components={markdownElements}>
+      {text}
+    </Markdown>
+  );
+});

@@ -1,0 +1,31 @@
+import { fenceAfter } from './normalize-answer.ts';
+import { LIST_ITEM } from './retrieval-sources.ts';
+
+const FORMULA_FENCE = /^\s*\$\$[^$]*$/;
+
+/**
+ * Cuts a text at the blank lines where its parts read the same alone as together: outside code, formulas and lists.
+ * Text that is appended later can change only the last part, so the others need no second parse.
+ */
+export function splitStreamingBlocks(text: string): string[] {
+  const blocks: string[] = [];
+  let lines: string[] = [];
+  let fence: string | undefined;
+  let isInFormula = false;
+  let isInList = false;
+  for (const line of text.split('\n')) {
+    if (!fence && !isInFormula) {
+      const isItem = LIST_ITEM.test(line);
+      if (lines.at(-1) === '' && /^\S/.test(line) && !(isInList && isItem)) {
+        blocks.push(lines.join('\n').trimEnd());
+        lines = [];
+        isInList = false;
+      }
+      isInList ||= isItem;
+    }
+    if (!isInFormula) fence = fenceAfter(line, fence);
+    if (!fence && FORMULA_FENCE.test(line)) isInFormula = !isInFormula;
+    lines.push(line);
+  }
+  return [...blocks, lines.join('\n')];
+}
