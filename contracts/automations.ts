@@ -38,11 +38,17 @@ export interface AutomationRun {
 
 export type AutomationStatus = 'active' | 'paused' | 'completed';
 
+export const AUTOMATION_DESTINATIONS = ['new-task', 'existing-task'] as const;
+export type AutomationDestination = (typeof AUTOMATION_DESTINATIONS)[number];
+
+export const MAX_AUTOMATION_NAME_LENGTH = 100;
+export const MAX_AUTOMATION_PROMPT_LENGTH = 20_000;
+
 export interface AutomationRecord {
   id: string;
   name: string;
   prompt: string;
-  destination: 'new-task' | 'existing-task';
+  destination: AutomationDestination;
   /** The task that receives every run of an existing-task automation. */
   taskId?: string;
   projects: AutomationProject[];
@@ -56,6 +62,15 @@ export interface AutomationRecord {
   runs: AutomationRun[];
   createdAt: string;
   updatedAt: string;
+}
+
+/** What a caller saves. With an id it updates that automation. */
+export interface AutomationInput extends Pick<AutomationRecord, 'name' | 'prompt' | 'destination' | 'taskId' | 'schedule'> {
+  id?: string;
+  projects?: (Partial<AutomationProject> & { path: string })[];
+  permission?: AutomationPermission;
+  notify?: boolean;
+  status?: 'active' | 'paused';
 }
 
 export interface AutomationReadMark {

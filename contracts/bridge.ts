@@ -3,12 +3,20 @@
 
 import type { DictationInput, DictationResult } from './dictation.ts';
 import type { EnvironmentChoice, GitWorkspaceInfo } from './environments.ts';
-import type { SkillSummary } from './extensions.ts';
+import type {
+  BuiltinMcpPackStatus,
+  McpServerInput,
+  McpServerSummary,
+  PluginRecord,
+  ProjectInstructions,
+  SkillDetail,
+  SkillSummary,
+} from './extensions.ts';
 import type { ProviderCatalogRequest, ProviderCatalogSnapshot, ProviderProbeResult } from './providers.ts';
-import type { AutomationReadMark, AutomationRecord } from './automations.ts';
+import type { AutomationInput, AutomationReadMark, AutomationRecord } from './automations.ts';
 import type { ControlledBrowserState } from './browser.ts';
 import type { UpdateSnapshot } from './updates.ts';
-import type { VaultState } from './vault.ts';
+import type { VaultState, VaultSyncSelection } from './vault.ts';
 import type { RunDiagnostics } from './diagnostics.ts';
 import type { GitReviewScope } from './git.ts';
 import type { AgentEvent, ContextMetrics, RunInput, StartedRun } from './run.ts';
@@ -70,7 +78,17 @@ export const requests = {
   removeCustomTheme: row<(id: string, format: ThemeImageFormat) => void>(),
 
   // Local identity and vault
+  getLocalVault: row<() => VaultState>(),
+  createLocalIdentity: row<(displayName: string) => VaultState>(),
+  updateLocalIdentity: row<(displayName: string) => VaultState>(),
+  chooseLocalAvatar: row<() => VaultState | undefined>(),
+  keepVaultLocalOnly: row<() => VaultState>(),
+  chooseVaultFolder: row<() => VaultState | undefined>(),
+  updateVaultSyncSelection: row<(selection: VaultSyncSelection) => VaultState>(),
+  restoreLocalVault: row<(recoveryKey: string) => VaultState | undefined>(),
   syncLocalVault: row<() => VaultState>(),
+  getVaultRecoveryKey: row<() => string>(),
+  openVaultFolder: row<() => string | undefined>(),
 
   // Tasks and projects
   createTask: row<(title?: string) => Task>(),
@@ -110,6 +128,11 @@ export const requests = {
 
   // Automations
   listAutomations: row<() => AutomationRecord[]>(),
+  saveAutomation: row<(input: AutomationInput) => AutomationRecord>(),
+  setAutomationStatus: row<(id: string, status: 'active' | 'paused') => AutomationRecord>(),
+  deleteAutomation: row<(id: string) => void>(),
+  runAutomationNow: row<(id: string) => AutomationRecord[]>(),
+  chooseAutomationProject: row<() => { name: string; path: string } | undefined>(),
   markAutomationRead: row<(mark: AutomationReadMark) => void>(),
 
   // Runs, follow-ups, approvals and questions
@@ -143,7 +166,24 @@ export const requests = {
   refreshProviderCatalog: row<(input: ProviderCatalogRequest) => ProviderCatalogSnapshot>(),
 
   // Extensions
+  listMcpServers: row<(connect?: boolean) => McpServerSummary[]>(),
+  listBuiltinMcpPacks: row<(taskId?: string) => BuiltinMcpPackStatus[]>(),
+  installBuiltinMcpPack: row<(packId: string, taskId?: string) => McpServerSummary>(),
+  saveMcpServer: row<(input: McpServerInput) => McpServerSummary>(),
+  setMcpServerEnabled: row<(id: string, enabled: boolean) => McpServerSummary>(),
+  restartMcpServer: row<(id: string) => McpServerSummary>(),
+  removeMcpServer: row<(id: string) => void>(),
+  listPlugins: row<(taskId?: string) => PluginRecord[]>(),
+  activatePluginMcpServer: row<(pluginId: string, serverName: string, taskId?: string) => McpServerSummary>(),
+  installPlugin: row<() => PluginRecord | undefined>(),
+  removePlugin: row<(id: string) => void>(),
+  openPluginFolder: row<(id: string, taskId?: string) => string>(),
   listSkills: row<(taskId?: string) => SkillSummary[]>(),
+  readSkill: row<(id: string, taskId?: string) => SkillDetail>(),
+  setSkillEnabled: row<(id: string, enabled: boolean, taskId?: string) => SkillSummary[]>(),
+  installSkill: row<() => SkillSummary | undefined>(),
+  openSkillFolder: row<(id: string, taskId?: string) => string>(),
+  getProjectInstructions: row<(taskId: string) => ProjectInstructions>(),
   initializeProjectInstructions: row<(taskId: string) => { created: boolean; path: string }>(),
 
   // Research and the controlled browser

@@ -1,51 +1,16 @@
 // Scholarly records and the searches that return them. A member without a value is absent, never empty or null.
 
+import type { ResearchSource, SourceAccess } from './research-sources.ts';
 import type { ResearchStrategy, RetrievalErrorCategory } from './retrieval.ts';
+import { isOneOf } from './values.ts';
 
-export const OPEN_SOURCES = [
-  'pubmed',
-  'crossref',
-  'arxiv',
-  'openalex',
-  'europe-pmc',
-  'semantic-scholar',
-  'doaj',
-] as const;
-export const LICENSED_SOURCES = [
-  'web-of-science',
-  'scopus',
-  'science-direct',
-  'dimensions',
-  'lens',
-  'cabi',
-  'proquest',
-  'ebsco',
-] as const;
-export const PUBLIC_PORTAL_SOURCES = [
-  'cnki',
-  'wanfang',
-  'google-scholar',
-  'agris',
-  'agricola',
-  'core',
-  'base',
-  'vip',
-  'springer-link',
-  'wiley',
-  'taylor-francis',
-  'sage',
-  'jstor',
-] as const;
-export const ALL_SOURCES = [...OPEN_SOURCES, ...LICENSED_SOURCES, ...PUBLIC_PORTAL_SOURCES] as const;
-export type ResearchSource = (typeof ALL_SOURCES)[number];
+/** The grades that allow a record to be cited. */
+const FORMAL_GRADES = ['publisher-verified', 'database-cross-checked', 'authoritative-database-verified'] as const;
+export const EVIDENCE_GRADES = [...FORMAL_GRADES, 'candidate', 'conflict'] as const;
+export type EvidenceGrade = (typeof EVIDENCE_GRADES)[number];
 
-export type SourceAccess =
-  'open-official-api' | 'scholarly-index' | 'licensed-api' | 'authorized-connector' | 'institutional-session';
-
-export type EvidenceGrade =
-  'publisher-verified' | 'database-cross-checked' | 'authoritative-database-verified' | 'candidate' | 'conflict';
-
-export type ResearchSort = 'relevance' | 'recent' | 'cited';
+export const RESEARCH_SORTS = ['relevance', 'recent', 'cited'] as const;
+export type ResearchSort = (typeof RESEARCH_SORTS)[number];
 export type AffiliationMappingStatus = 'explicit' | 'paired-meta' | 'article-only' | 'missing';
 
 export interface AuthorDetail {
@@ -126,7 +91,7 @@ export interface ResearchSearchInput {
   /** A search for a person or an institution, which gathers the hits of several variants. */
   deepInstitutional?: boolean;
   coverage?: ResearchStrategy['coverage'];
-  scope?: ResearchStrategy['scope'];
+  scope?: ResearchStrategy['scope'] | 'auto';
   discipline?: string;
 }
 
@@ -148,7 +113,6 @@ export interface ResearchSourceStatus {
   errorCategory?: RetrievalErrorCategory;
   advice?: string;
   cached?: boolean;
-  circuitOpen?: boolean;
 }
 
 export interface ResearchCompleteness {
@@ -181,4 +145,58 @@ export interface ResearchSearchResponse {
   completeness: ResearchCompleteness;
   verification: ResearchVerificationSummary;
   strategy: ResearchStrategy;
+}
+
+export interface ResearchBatchInput
+  extends Pick<ResearchSearchInput, 'yearFrom' | 'yearTo' | 'sort' | 'scope' | 'discipline' | 'verifyOfficial'> {
+  objective: string;
+  queries: string[];
+  limitPerQuery?: number;
+  targetRecords?: number;
+  /** Publisher checks over the whole batch. */
+  verificationBudget?: number;
+}
+
+/** How a source fared over all queries of a batch. */
+export interface ResearchBatchSourceStatus
+  extends Omit<ResearchSourceStatus, 'warning' | 'totalAvailable' | 'resultLimit' | 'attemptedQueries' | 'cached'> {
+  /** It failed so often, or so finally, that later queries left it out. */
+  circuitOpen: boolean;
+}
+
+export interface ResearchBatchResponse {
+  objective: string;
+  queriedAt: string;
+  durationMs: number;
+  records: ResearchRecord[];
+  queryResponses: ResearchSearchResponse[];
+  sources: ResearchBatchSourceStatus[];
+  strategy: ResearchStrategy;
+  completeness: ResearchCompleteness & { queriesAttempted: number; queriesCompleted: number };
+  verification: ResearchVerificationSummary;
+}
+
+export const REFERENCE_FORMATS = ['ris', 'bibtex'] as const;
+export type ReferenceFormat = (typeof REFERENCE_FORMATS)[number];
+
+export interface ReferenceExportInput {
+  records: ResearchRecord[];
+  format: ReferenceFormat;
+  taskId?: string;
+}
+
+export interface ReferenceExport {
+  path: string;
+  bytes: number;
+  relativePath: string;
+}
+
+export function isFormalRecord({ evidenceGrade }: Pick<ResearchRecord, 'evidenceGrade'>): boolean {
+  return isOneOf(FORMAL_GRADES, evidenceGrade);
+}
+
+export const DOI_RESOLVER_PREFIX = /^https?:\/\/(?:dx\.)?doi\.org\//i;
+
+export function doiLink(doi: string): string {
+  return `https://doi.org/${doi.replace(/[#?]/g, encodeURIComponent)}`;
 }

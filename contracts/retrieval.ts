@@ -1,5 +1,7 @@
 // The live progress of a search, as its engine reports it and as an activity row keeps it.
 
+import type { ResearchSource } from './research-sources.ts';
+
 export type RetrievalPhase = 'searching' | 'verifying' | 'reading' | 'completed';
 export type RetrievalSourceStatus = 'waiting' | 'running' | 'completed' | 'failed' | 'degraded' | 'skipped';
 export type RetrievalErrorCategory =
@@ -19,7 +21,7 @@ export interface RetrievalSourceProgress {
 }
 
 export interface ResearchStrategyItem {
-  source: string;
+  source: ResearchSource;
   label: string;
   reason: string;
   access: string;

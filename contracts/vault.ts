@@ -48,3 +48,7 @@ export interface VaultState {
   pendingChanges: number;
   syncSelection: VaultSyncSelection;
 }
+
+export const MAX_DISPLAY_NAME_LENGTH = 60;
+/** As typed, with whatever separators. */
+export const MAX_RECOVERY_KEY_LENGTH = 200;

@@ -30,7 +30,7 @@ const total = (gaps: number[]) => gaps.reduce((sum, gap) => sum + gap, 0);
 
 test('conversation', async () => {
   const answer = createGate();
-  const text = Array.from({ length: 12 }, (_, index) => sampleAnswer(index)).join('\n\n');
+  const text = Array.from({ length: 16 }, (_, index) => sampleAnswer(index)).join('\n\n');
   const app = await launchApp({ script: [{ text, hold: answer.released }] });
   await storeLongConversation(app, '长对话', TURNS);
   await app.call('createTask', '空任务');
@@ -49,9 +49,12 @@ test('conversation', async () => {
   await app.model.request(0);
   answer.release();
   await page.locator('.answer[data-status="streaming"] .prose').waitFor();
-  const streaming = (await framesUntil(page, '.turn:last-child .answer[data-status="completed"]')).slice(0, -2);
+  const frames = await framesUntil(page, '.turn:last-child .answer[data-status="completed"]');
+  const streaming = frames.slice(0, -2);
   const late = streaming.filter((gap) => gap > LATE_FRAME_MS).length;
   const name = `conversation: late of ${streaming.length} frames while text streams`;
   reportFigure({ name, measured: (100 * late) / streaming.length, aim: 1, unit: '%' });
   reportFigure({ name: 'conversation: longest frame while text streams', measured: Math.max(...streaming) });
+  const finishing = Math.max(...frames.slice(-2));
+  reportFigure({ name: `conversation: whole parse of its ${text.length} characters`, measured: finishing });
 });

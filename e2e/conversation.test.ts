@@ -4,6 +4,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { planActions } from '../main/agent/testing/test-engine.ts';
 import { createGate, type Reply } from '../main/testing/model-service.ts';
 import { launchApp } from './harness/app.ts';
 import { sampleAnswer, storeLongConversation } from './harness/long-conversation.ts';
@@ -22,17 +23,26 @@ const distanceFromEnd = (page: Page) =>
 test('a whole conversation, and all of it again after a restart', async () => {
   const app = await launchApp({ script: [], files: { '小区.csv': 'plot,yield\nA,5.2\n' } });
   const { page, model } = app;
+  // The host may audit a draft and ask again, so the last reply stands until the next scene.
+  const play = (...replies: Reply[]) =>
+    model.answerWith(() => (replies.length > 1 ? replies.shift() : replies[0]) ?? '');
 
   // A prompt with a file, and a write that has to be approved
+  await page
+    .getByRole('button', { name: /^新建任务/ })
+    .first()
+    .click();
+  await page.locator('.blank').waitFor();
   await button(page, '帮我批准').click();
-  await page.getByRole('menuitemradio', { name: '请求批准' }).click();
+  await page.getByRole('menuitemradio', { name: /^请求批准/ }).click();
   app.answerNextDialog([join(app.workspace, '小区.csv')]);
   await page.getByRole('button', { name: '添加文件等内容' }).click();
   await page.getByRole('menuitem', { name: '添加附件' }).click();
   await button(page, '移除附件 小区.csv').waitFor();
   const typing = createGate();
-  model.enqueue(
+  play(
     call('read_workspace_file', { path: '小区.csv' }),
+    { toolCalls: [planActions('摘要.md')] },
     {
       toolCalls: [{ name: 'write_workspace_file', arguments: { path: '摘要.md', content: '产量 5.2' } }],
       hold: typing.released,
@@ -40,7 +50,7 @@ test('a whole conversation, and all of it again after a restart', async () => {
     call('read_workspace_file', { path: '摘要.md' }),
     '**结果：**已写入摘要，取样深度 0~20 cm 与 20~40 cm。',
   );
-  await sendPrompt(page, '读取附件，把摘要写入文件 摘要.md');
+  await sendPrompt(page, '把“产量 5.2”写入文件 摘要.md');
   await page.locator('.timeline li[data-status="completed"]', { hasText: '小区.csv' }).first().waitFor();
   await promptBox(page).fill('写到一半');
   typing.release();
@@ -60,7 +70,7 @@ test('a whole conversation, and all of it again after a restart', async () => {
     { label: '玉米', description: '夏玉米' },
   ];
   const steering = createGate();
-  model.enqueue(
+  play(
     call('request_user_input', {
       title: '选择作物',
       questions: [{ id: 'crop', header: '作物', question: '哪种？', options }],
@@ -84,7 +94,7 @@ test('a whole conversation, and all of it again after a restart', async () => {
   await button(page, '执行').click();
   const retried = createGate();
   const stoppedRequest = model.request(model.requests.length);
-  model.enqueue({ text: '', hold: never }, { text: '这次说完了。', hold: retried.released }, '不客气。');
+  play({ text: '', hold: never }, { text: '这次说完了。', hold: retried.released }, '不客气。');
   await sendPrompt(page, '你好');
   await stoppedRequest;
   await page.locator('.composer .run:enabled').waitFor();

@@ -1,9 +1,11 @@
 // The run host, driven through the bridge against the scripted model service.
 
+import { createHash } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { AutonomyMode, Task } from '../contracts/task.ts';
+import { type AutonomyMode, isTerminalStatus, type Task } from '../contracts/task.ts';
+import { calls, planActions } from '../main/agent/testing/test-engine.ts';
 import { createGate, type Reply } from '../main/testing/model-service.ts';
 import { launchApp, type TestApp } from './harness/app.ts';
 
@@ -25,6 +27,15 @@ async function statuses(app: TestApp, ids: string[]) {
 
 const times = <T>(count: number, value: T) => Array.from({ length: count }, () => value);
 const isWaiting = ({ status }: Task) => status.startsWith('waiting_');
+
+/** Approves whatever the run asks until it ends, and gives the tools that asked. */
+async function approveAll(app: TestApp, taskId: string): Promise<string[]> {
+  const { approvals } = await app.waitForTask(taskId, (task) => isWaiting(task) || isTerminalStatus(task.status));
+  const pending = approvals.find(({ status }) => status === 'pending');
+  if (!pending) return approvals.map(({ toolName }) => toolName);
+  await app.call('resolveApproval', { approvalId: pending.id, approved: true });
+  return approveAll(app, taskId);
+}
 
 test('twenty prompts over ten tasks: four run at once, the rest start in order', async () => {
   const gates = times(20, 0).map(createGate);
@@ -67,24 +78,38 @@ test('runs that wait for approval free their places, up to eight; a stop expires
 });
 
 test('the model lists, reads, searches, writes and patches; the user takes it all back', async () => {
+  const plots = 'plot,yield\nA,5.2\n';
+  const expectedSha256 = createHash('sha256').update(plots).digest('hex');
   const app = await launchApp({
-    files: { 'plots.csv': 'plot,yield\nA,5.2\n' },
+    files: { 'plots.csv': plots },
     script: [
       call('list_workspace_files', {}),
       call('read_workspace_file', { path: 'plots.csv' }),
       call('search_workspace', { query: 'yield' }),
+      calls(planActions('note.txt', ['apply_workspace_patch', { kind: 'change-path', target: 'plots.csv' }])),
       writeNote,
+      call('apply_workspace_patch', {
+        operations: [
+          { type: 'update', path: 'plots.csv', expectedSha256, edits: [{ oldText: '5.2', newText: '5.4' }] },
+        ],
+      }),
       call('read_workspace_file', { path: 'note.txt' }),
-      '已写入 note.txt。',
+      call('read_workspace_file', { path: 'plots.csv' }),
+      // The draft, and the answer after the audit of what was done.
+      ...times(2, '已写入 note.txt。'),
     ],
   });
-  const taskId = await start(app, '查看项目文件，把“第一版”写入文件 note.txt', 'full-access');
+  const taskId = await start(app, '查看项目文件，把“第一版”写入文件 note.txt', 'confirm-writes');
+  const approved = approveAll(app, taskId);
   const task = await app.waitForTask(taskId);
   expect(task.status).toBe('completed');
+  expect(await approved).toEqual(['write_workspace_file', 'apply_workspace_patch']);
   expect(readFileSync(join(app.workspace, 'note.txt'), 'utf8')).toBe('第一版');
+  expect(readFileSync(join(app.workspace, 'plots.csv'), 'utf8')).toContain('5.4');
 
   const outcome = await app.call('revertChanges', { taskId, changeIds: task.changes.map(({ id }) => id) });
-  expect(outcome).toMatchObject({ ok: true, message: '已安全撤销 1 个文件。' });
+  expect(outcome).toMatchObject({ ok: true, message: '已安全撤销 2 个文件。' });
+  expect(readFileSync(join(app.workspace, 'plots.csv'), 'utf8')).toBe(plots);
   expect(existsSync(join(app.workspace, 'note.txt'))).toBe(false);
 });
 
@@ -119,15 +144,15 @@ test('four parents that wait for sub-tasks leave room for them', async () => {
   const tasks = ['甲', '乙'].map((role) => ({ role, objective: `核对${role}地块`, expectedOutput: '摘要' }));
   const parentsRunning = createGate();
   const app = await launchApp({
-    script: async ({ lastUserText, toolResults, toolNames }) => {
-      if (lastUserText.includes('临时委派') || toolResults.length > 0 || !toolNames.includes('delegate_parallel_tasks'))
-        return '已核对。';
+    script: async ({ toolResults, toolNames }) => {
+      if (!toolNames.includes('delegate_parallel_tasks')) return '已核对。';
       await parentsRunning.released;
-      return call('delegate_parallel_tasks', { tasks });
+      const plan = calls(planActions(['delegate_parallel_tasks', { kind: 'execution-kind', expected: 'compute' }]));
+      return [plan, call('delegate_parallel_tasks', { tasks })][toolResults.length] ?? '已核对。';
     },
   });
   const ids: string[] = [];
-  for (let number = 0; number < 4; number++) ids.push(await start(app, '请委派两个子任务并行协作，核对地块'));
+  for (let number = 0; number < 4; number++) ids.push(await start(app, '请委派两个子任务并行协作，核对项目中的地块'));
   parentsRunning.release();
   await expect.poll(() => statuses(app, ids), { timeout: 60_000 }).toEqual(times(4, 'completed'));
   const subTasks = (await app.call('bootstrap')).tasks.filter(({ collaboration }) => collaboration);

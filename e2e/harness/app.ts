@@ -95,6 +95,7 @@ export class TestApp {
   async attach(): Promise<void> {
     Object.assign(this, await attachToPage(join(this.userData, 'app-browser')));
     this.page.on('pageerror', (error) => this.pageErrors.push(error.stack ?? error.message));
+    await this.page.locator('.titlebar').waitFor();
   }
 
   /** `SIGTERM` quits in order; `SIGKILL` is a crash. */
@@ -170,6 +171,7 @@ export async function launchApp(options: LaunchOptions = {}): Promise<TestApp> {
   if (options.script) {
     await app.call('saveProvider', app.model.providerInput());
     await app.page.reload();
+    await app.page.locator('.titlebar').waitFor();
   }
   return app;
 }

@@ -1,9 +1,9 @@
 // The addresses that a sentence of an answer cites: its own, its DOIs, and the entries of the reference list it names.
 
 import { addressesInText } from '../../contracts/addresses.ts';
+import { doiLink } from '../../contracts/research.ts';
 import { distinct } from '../../contracts/values.ts';
 import { normalizeUrl } from './read-pages.ts';
-import { doiLink } from './record-addresses.ts';
 import { identifierTokens } from './text-figures.ts';
 
 /** By entry number: the entry's addresses. */

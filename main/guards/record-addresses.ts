@@ -1,13 +1,9 @@
 // The addresses under which the host itself knows a search result.
 
+import { DOI_RESOLVER_PREFIX, doiLink } from '../../contracts/research.ts';
 import { asRecord, asText, trimmedText } from '../../contracts/values.ts';
 
 const DOI_METADATA_API = 'https://api.crossref.org/works/';
-export const DOI_RESOLVER_PREFIX = /^https?:\/\/(?:dx\.)?doi\.org\//i;
-
-export function doiLink(doi: string): string {
-  return `https://doi.org/${doi.replace(/[#?]/g, encodeURIComponent)}`;
-}
 
 /** Its own page, the publisher's page, its DOI link and its DOI metadata. */
 export function researchRecordAddresses(record: unknown): string[] {

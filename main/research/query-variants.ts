@@ -1,14 +1,13 @@
 // The phrasings under which a person's publications are sought: the name, with an institution, and romanised.
 
-import { createRequire } from 'node:module';
 import { distinct } from '../../contracts/values.ts';
 import { academicPersonSearchSubject } from '../guards/grounding.ts';
+import { romanizedPersonNames } from './romanized-names.ts';
 import { MARKUP_TAG, tidyQuery, uniqueQueries } from './search-subject.ts';
 
 const MAX_VARIANTS = 8;
 const MAX_INSTITUTION_HINTS = 3;
 const INSTITUTION = /\p{Script=Han}{2,16}(?:大学|学院|研究院|研究所|农科院|科学院|实验室|中心)/gu;
-const CHINESE_NAME = /^[\p{Script=Han}·]{2,5}$/u;
 const LATIN_NAME = /\b[A-Z][a-z]{1,24}\s+[A-Z][a-z]{1,24}\b/g;
 
 export function institutionHints(prompt: string): string[] {
@@ -16,33 +15,6 @@ export function institutionHints(prompt: string): string[] {
     (match) => match.split(/[是于在属的]/).findLast(Boolean) ?? '',
   );
   return distinct(names.filter((name) => name.length >= 3)).slice(0, MAX_INSTITUTION_HINTS);
-}
-
-function pinyinSyllables(name: string): string[] {
-  // Loaded at the first name: its dictionary would otherwise delay every start of the application.
-  const { pinyin }: typeof import('pinyin-pro') = createRequire(import.meta.url)('pinyin-pro');
-  return pinyin(name, { toneType: 'none', type: 'array', surname: 'head' }).filter(Boolean);
-}
-
-function capitalized(word: string): string {
-  return word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();
-}
-
-export function romanizedPersonNames(person: string): string[] {
-  if (!CHINESE_NAME.test(person)) return [];
-  const [family, ...given] = pinyinSyllables(person.replaceAll('·', '')).map(capitalized);
-  if (!given.length) return [];
-  const joined = capitalized(given.join(''));
-  const spaced = given.join(' ');
-  const initials = given.map((syllable) => syllable.charAt(0)).join(' ');
-  return uniqueQueries([
-    `${family} ${joined}`,
-    `${joined} ${family}`,
-    `${family} ${spaced}`,
-    `${spaced} ${family}`,
-    `${initials} ${family}`,
-    `${family} ${initials}`,
-  ]);
 }
 
 export function buildResearchQueryVariants(prompt: string): string[] {

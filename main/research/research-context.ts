@@ -1,7 +1,7 @@
 // A search response as the block of graded records that a model reads.
 
 import type { ResearchRecord, ResearchSearchResponse } from '../../contracts/research.ts';
-import { SOURCE_LABELS } from './source-labels.ts';
+import { sourceLabel } from '../../contracts/research-sources.ts';
 
 const MAX_AUTHORS = 6;
 const MAX_CANDIDATES = 6;
@@ -57,7 +57,7 @@ function affiliationEvidence(record: ResearchRecord): string {
 
 function formalRow(record: ResearchRecord, position: number, queriedAt: string): string {
   const link = record.url ?? record.officialVerification?.publisherUrl ?? MISSING;
-  const labels = record.sources.map((source) => SOURCE_LABELS[source]).join('+');
+  const labels = record.sources.map(sourceLabel).join('+');
   return [
     `${position}. ${authorList(record)} (${record.year ?? '年份缺失'}). ${record.title}. `,
     `${record.journal ?? '来源期刊缺失'}. ${identifiers(record)}. 可点击题录/原文入口：${link}. `,
@@ -85,7 +85,7 @@ function section(tag: string, lines: string[]): string {
 
 function portalList({ sources }: ResearchSearchResponse): string {
   return sources
-    .flatMap(({ source, queryUrl }) => (queryUrl ? `${SOURCE_LABELS[source]}: ${queryUrl}` : []))
+    .flatMap(({ source, queryUrl }) => (queryUrl ? `${sourceLabel(source)}: ${queryUrl}` : []))
     .join('\n');
 }
 

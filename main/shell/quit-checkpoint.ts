@@ -42,6 +42,7 @@ async function passCheckpoint(shell: Shell): Promise<void> {
   for (const compaction of shell.contextCompactions.values()) compaction.abort();
   await Promise.all(runs.map((run) => attempt(() => checkpointRun(shell, run))));
   const closingSteps = [
+    () => shell.mcpRegistry.dispose(),
     () => shell.runs.abortAll(),
     () => shell.runJournal.close(),
     () => shell.store.flush(),

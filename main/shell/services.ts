@@ -4,6 +4,7 @@ import type { SecretStore } from '../base/secret-store.ts';
 import { VeskStore } from '../store/store.ts';
 import { ChangeControl } from '../workspace/change-control.ts';
 import { DocumentOcr } from '../workspace/ocr.ts';
+import { buildExtensionServices, initializeExtension } from './extensions/extension-services.ts';
 import type { ApplicationOptions } from './shell.ts';
 
 export type Services = ReturnType<typeof buildServices>;
@@ -13,6 +14,7 @@ export function buildServices({ folders }: ApplicationOptions, secrets: SecretSt
   const { userData } = folders;
   return {
     secrets,
+    ...buildExtensionServices(folders, secrets),
     store: new VeskStore({ userDataPath: userData, documentsPath: folders.documents, secrets }),
     runJournal: new RunJournal(join(userData, RUN_JOURNAL_FILE)),
     changeControl: new ChangeControl(userData),
@@ -30,9 +32,12 @@ function reconcileJournal({ store, runJournal }: Services): void {
 }
 
 export async function initializeServices(services: Services): Promise<void> {
+  await initializeExtension(services.skillRegistry);
+  await initializeExtension(services.pluginRegistry);
   await services.changeControl.initialize();
   await services.documentOcr.initialize();
   await services.runJournal.initialize();
   await services.store.initialize();
   reconcileJournal(services);
+  await initializeExtension(services.mcpRegistry);
 }

@@ -1,5 +1,5 @@
 import { XIcon } from '@phosphor-icons/react';
-import { type ComponentProps, type KeyboardEvent, type MouseEvent, type ReactNode, useRef } from 'react';
+import { type ComponentProps, type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { IconButton } from './buttons.tsx';
 import { classNames } from './class-names.ts';
@@ -16,7 +16,11 @@ export interface ModalProps extends Omit<ComponentProps<'div'>, 'ref' | 'title'>
 /** A sheet over a backdrop. It takes the focus on itself, unless an element inside is marked `data-autofocus`. */
 export function Modal({ label, onClose, className, backdropClassName, onKeyDown, ...sheet }: ModalProps) {
   const ref = useRef<HTMLDivElement>(null);
-  useLayerFocus(ref);
+  useLayerFocus(ref, 'hold');
+  // A button that is disabled or removed while it has the focus would take the dialog's keys with it.
+  useEffect(() => {
+    if (document.activeElement?.matches('body, :disabled')) ref.current?.focus();
+  });
 
   const handleKey = (event: KeyboardEvent<HTMLDivElement>) => {
     if (isComposing(event)) return;
@@ -59,9 +63,20 @@ export interface DialogProps extends Omit<ModalProps, 'label'> {
   footer?: ReactNode;
   /** While its work runs, nothing closes the dialog. */
   locked?: boolean;
+  closeLabel?: string;
 }
 
-export function Dialog({ title, hint, icon, footer, locked, onClose, children, ...modal }: DialogProps) {
+export function Dialog({
+  title,
+  hint,
+  icon,
+  footer,
+  locked,
+  closeLabel = '关闭',
+  onClose,
+  children,
+  ...modal
+}: DialogProps) {
   const close = () => {
     if (!locked) onClose();
   };
@@ -71,7 +86,7 @@ export function Dialog({ title, hint, icon, footer, locked, onClose, children, .
         {icon}
         <h2>{title}</h2>
         {hint && <p className="hint">{hint}</p>}
-        <IconButton label="关闭" disabled={locked} onClick={close}>
+        <IconButton label={closeLabel} disabled={locked} onClick={close}>
           <XIcon />
         </IconButton>
       </header>

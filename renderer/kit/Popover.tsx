@@ -41,7 +41,7 @@ export interface PopoverProps extends PlacedLayerProps {
 export function Popover({ onClose, opener, leavesFocus, onKeyDown, className = 'popover', ...layer }: PopoverProps) {
   const ref = useRef<HTMLDivElement>(null);
   const close = useStableCallback(onClose);
-  useLayerFocus(ref, !leavesFocus);
+  useLayerFocus(ref, leavesFocus ? 'leave' : 'take');
   useOutsidePress(true, [ref, opener], close);
 
   useEffect(() => {

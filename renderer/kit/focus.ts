@@ -10,20 +10,33 @@ function focusableIn(container: HTMLElement): HTMLElement[] {
 
 /**
  * Gives the focus to the element marked `data-autofocus`, else to the layer itself, and hands it back when the layer
- * goes, unless something else has taken it meanwhile.
+ * goes, unless something else has taken it meanwhile. With `leave` the layer only hands it back. With `hold` the page
+ * below cannot take it: what asks for the focus there gets it when the layer goes.
  */
-export function useLayerFocus(layer: RefObject<HTMLElement | null>, takesFocus = true): void {
+export function useLayerFocus(layer: RefObject<HTMLElement | null>, grip: 'leave' | 'take' | 'hold' = 'take'): void {
   useLayoutEffect(() => {
     const element = layer.current;
-    const before = document.activeElement;
-    const target = element?.querySelector<HTMLElement>('[data-autofocus]') ?? element;
-    if (takesFocus) target?.focus({ preventScroll: true });
-    if (target instanceof HTMLInputElement) target.select();
-    return () => {
-      const isOurs = document.activeElement === document.body || element?.contains(document.activeElement);
-      if (isOurs && before instanceof HTMLElement) before.focus({ preventScroll: true });
+    let heir: EventTarget | null = document.activeElement;
+    const take = () => {
+      const target = element?.querySelector<HTMLElement>('[data-autofocus]') ?? element;
+      target?.focus({ preventScroll: true });
+      return target;
     };
-  }, [layer, takesFocus]);
+    const takeBack = (event: FocusEvent) => {
+      heir = event.target;
+      take();
+    };
+
+    const taken = grip === 'leave' ? undefined : take();
+    if (taken instanceof HTMLInputElement) taken.select();
+    const page = grip === 'hold' ? document.getElementById('root') : null;
+    page?.addEventListener('focusin', takeBack);
+    return () => {
+      page?.removeEventListener('focusin', takeBack);
+      const isOurs = document.activeElement === document.body || element?.contains(document.activeElement);
+      if (isOurs && heir instanceof HTMLElement) heir.focus({ preventScroll: true });
+    };
+  }, [layer, grip]);
 }
 
 /** A key handler for a modal layer: Tab goes round inside it. */

@@ -10,7 +10,7 @@ import {
   type Icon,
   ImageIcon,
   TableIcon,
-  WarningIcon,
+  XIcon,
 } from '@phosphor-icons/react';
 import type { ReactElement } from 'react';
 import type { ActivityStatus } from '../../contracts/task.ts';
@@ -40,7 +40,7 @@ export function FileKindIcon({ kind }: { kind: string | undefined }) {
 
 const activityStatusIcons: Record<ActivityStatus, ReactElement> = {
   running: <Spinner />,
-  failed: <WarningIcon className="icon danger" />,
+  failed: <XIcon className="icon danger" />,
   waiting: <HourglassMediumIcon />,
   completed: <CheckIcon />,
 };

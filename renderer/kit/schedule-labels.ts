@@ -1,7 +1,7 @@
 import type { AutomationSchedule } from '../../contracts/automations.ts';
+import { clockLabel, parseRRule, rhythmLabel, toZonedWallClock } from '../../contracts/schedule.ts';
 
 const HOUR_MS = 3_600_000;
-const frequencyUnits: Record<string, string> = { MINUTELY: '分钟', HOURLY: '小时', WEEKLY: '周', MONTHLY: '月' };
 
 export const weekdayCodes = [
   { code: 'MO', label: '周一' },
@@ -12,12 +12,6 @@ export const weekdayCodes = [
   { code: 'SA', label: '周六' },
   { code: 'SU', label: '周日' },
 ] as const;
-
-/** YYYY-MM-DDTHH:MM in the zone, by default the system's. */
-export function toZonedWallClock(instant: Date | string | number, timeZone?: string): string {
-  // Swedish writes dates in the ISO order.
-  return new Date(instant).toLocaleString('sv-SE', { timeZone }).slice(0, 16).replace(' ', 'T');
-}
 
 /** Where a new automation's draft starts. */
 export function defaultNextRunTime(): string {
@@ -35,10 +29,7 @@ export function scheduleSummaryLabel(schedule: AutomationSchedule): string {
     } as const;
     return `单次 · ${new Date(schedule.runAt).toLocaleString('zh-CN', format)}`;
   }
-  const part = (name: string) => new RegExp(`(?:^|[:;])${name}=([^;]+)`).exec(schedule.rrule)?.[1];
-  const unit = frequencyUnits[part('FREQ') ?? ''] ?? '天';
-  const interval = Number(part('INTERVAL') ?? 1);
-  const rhythm = interval === 1 ? `每${unit}` : `每 ${interval} ${unit}`;
-  const hour = part('BYHOUR');
-  return hour ? `${rhythm} · ${hour.padStart(2, '0')}:${(part('BYMINUTE') ?? '0').padStart(2, '0')}` : rhythm;
+  const rule = parseRRule(schedule.rrule, schedule.timezone);
+  const [hour] = rule.byHour;
+  return hour === undefined ? rhythmLabel(rule) : `${rhythmLabel(rule)} · ${clockLabel(hour, rule.byMinute[0] ?? 0)}`;
 }

@@ -6,6 +6,7 @@ import { handleCommandKey } from './keyboard-commands.ts';
 import { createRunEventSync } from './run-events.ts';
 import type { Shell } from './shell.ts';
 import { fitPanes } from './state/pane-fit.ts';
+import { findTask } from './state/selectors.ts';
 import { keepStateStored } from './state/stored-state.ts';
 
 type Release = () => void;
@@ -29,7 +30,7 @@ function followMainProcess(shell: Shell, bridge: DesktopBridge): Release[] {
     }),
     // The dialog opens by itself. A half-typed prompt must not land in the task that asks.
     bridge.onApprovalRequested(({ taskId }) => {
-      if (!get().promptHasText) shell.selectTask(taskId);
+      if (!get().promptHasText) shell.selectTask(findTask(get(), taskId)?.collaboration?.parentTaskId ?? taskId);
     }),
     subscribe(() => followPendingDeepLink(shell)),
     bridge.onDeepLink((pendingDeepLink) => set({ pendingDeepLink })),

@@ -1,8 +1,9 @@
 // The pages and panels that load on first use. Menus, the palette, the sidebar and the shortcuts offer exactly what
 // stands in these tables. A row reads: `goal: surface(() => import('../panels/GoalPlanEditor.tsx'), 'GoalPlanEditor')`.
 
-import { type ComponentType, lazy, type ReactNode } from 'react';
+import type { ComponentType, ReactNode } from 'react';
 import type { Task } from '../../contracts/task.ts';
+import { surface } from './lazy-surface.tsx';
 import type { ToolView, WorkspaceTab } from './state/shell-state.ts';
 
 export type SurfaceId =
@@ -30,21 +31,23 @@ export interface ToolPanelProps {
   startPage?: ReactNode;
 }
 
-export function surface<Name extends string, Props>(
-  load: () => Promise<Record<Name, ComponentType<Props>>>,
-  name: Name,
-) {
-  return lazy(async () => ({ default: (await load())[name] }));
-}
-
 /** These take no properties: they read the shell's state and call its operations. */
 export const surfaces: Partial<Record<SurfaceId, ComponentType>> = {
   library: surface(() => import('./library/LibraryPage.tsx'), 'LibraryPage'),
   images: surface(() => import('./library/ImagesPage.tsx'), 'ImagesPage'),
+  goal: surface(() => import('../panels/goal/GoalPlanEditor.tsx'), 'GoalPlanEditor'),
+  rightWorkspace: surface(() => import('../panels/workspace/RightWorkspace.tsx'), 'RightWorkspace'),
+  toolDrawer: surface(() => import('../panels/workspace/ToolDrawer.tsx'), 'ToolDrawer'),
+  settings: surface(() => import('../panels/settings/SettingsPage.tsx'), 'SettingsPage'),
+  markdownViewer: surface(() => import('../panels/previews/MarkdownViewer.tsx'), 'MarkdownViewer'),
 };
 
 /** Shown by the right workspace and by the bottom drawer. */
-export const toolPanels: Partial<Record<ToolView, ComponentType<ToolPanelProps>>> = {};
+export const toolPanels: Partial<Record<ToolView, ComponentType<ToolPanelProps>>> = {
+  files: surface(() => import('../panels/files/WorkspaceBrowser.tsx'), 'WorkspaceBrowser'),
+  preview: surface(() => import('../panels/workspace/DeliverablesPanel.tsx'), 'DeliverablesPanel'),
+  changes: surface(() => import('../panels/changes/TaskChangesPanel.tsx'), 'TaskChangesTool'),
+};
 
 export function isOffered(id: SurfaceId | ToolView): boolean {
   return id in surfaces || (id in toolPanels && 'rightWorkspace' in surfaces);

@@ -1,5 +1,5 @@
 import { FileTextIcon, GlobeIcon, type Icon, TerminalWindowIcon, XIcon } from '@phosphor-icons/react';
-import { useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import type { ApprovalKind, ApprovalRequest, RiskLevel, Task } from '../../contracts/task.ts';
 import {
   approvalArgumentsText,
@@ -33,6 +33,8 @@ export function ApprovalDialog({ task, approval, onResolved, onClose, onToast }:
   const [isBusy, setBusy] = useState(false);
   const KindIcon = kindIcons[approval.kind] ?? TerminalWindowIcon;
   const tone = riskTones[approval.riskLevel];
+  // The caret stays in a text box that has lost the focus, and an input method would go on writing there.
+  useLayoutEffect(() => getSelection()?.removeAllRanges(), []);
 
   const decide = async (approved: boolean) => {
     if (!window.quillfen) return;

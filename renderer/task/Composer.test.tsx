@@ -1,4 +1,5 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { useSyncExternalStore } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ChosenAttachment } from '../../contracts/bridge.ts';
 import type { PublicSettings } from '../../contracts/settings.ts';
@@ -38,6 +39,17 @@ function mount(fields: Partial<Task> = {}, { attached = [] as AttachmentRecord[]
       if (name !== 'listSkills' && name !== 'inspectTaskContext') calls.push({ name, input, resolve, reject });
     });
   vi.stubGlobal('quillfen', new Proxy({}, { get: (_bridge, name: string) => request(name) }));
+  let version = 0;
+  let redraw = () => {};
+  const subscribe = (listener: () => void) => {
+    redraw = listener;
+    return () => {};
+  };
+  const change = (fields: Partial<typeof state>) => {
+    Object.assign(state, fields);
+    version++;
+    redraw();
+  };
   const composer = () => {
     const props: Partial<ComposerProps> = {
       ...state,
@@ -45,15 +57,19 @@ function mount(fields: Partial<Task> = {}, { attached = [] as AttachmentRecord[]
       settings: { workspacePath: '/project' } as PublicSettings,
       onDraft: () => {},
       onToast: (text) => toasts.push(text),
-      onTask: (next) => update({ task: next }),
-      onChangeTask: (_id, change) => update({ task: change(state.task) }),
-      onAttachments: (id, change) =>
-        update({ attachments: { ...state.attachments, [id]: change(state.attachments[id] ?? []) } }),
+      onTask: (next) => change({ task: next }),
+      onChangeTask: (_id, next) => change({ task: next(state.task) }),
+      onAttachments: (id, next) =>
+        change({ attachments: { ...state.attachments, [id]: next(state.attachments[id] ?? []) } }),
     };
     return <Composer {...(props as ComposerProps)} />;
   };
-  const view = render(composer());
-  const update = (change: Partial<typeof state>) => view.rerender((Object.assign(state, change), composer()));
+  const Shell = () => {
+    useSyncExternalStore(subscribe, () => version);
+    return composer();
+  };
+  render(<Shell />);
+  const update = (fields: Partial<typeof state>) => act(() => change(fields));
   const box = screen.getByLabelText<HTMLTextAreaElement>('任务描述');
   const type = (value: string) => fireEvent.change(box, { target: { value } });
   const press = (key: string, more = {}) => fireEvent.keyDown(box, { key, ...more });

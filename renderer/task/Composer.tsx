@@ -25,6 +25,7 @@ import { SuggestionList, suggestionId } from './composer/SuggestionList.tsx';
 import type { CommandContext } from './composer/slash-commands.ts';
 import { useAttachments } from './composer/use-attachments.ts';
 import { useComposerScope } from './composer/use-composer-scope.ts';
+import { useFoldingRow } from './composer/use-folding-row.ts';
 import { retryLastRun, stopCurrentRun, useSubmission } from './composer/use-submission.ts';
 import { useSuggestions } from './composer/use-suggestions.ts';
 import { useTaskContext } from './composer/use-task-context.ts';
@@ -133,9 +134,10 @@ type ActionRowProps = CommandContext & { onChooseFiles: () => void; onSubmit: ()
 
 function ActionRow({ scope, context, environment, onChooseFiles, onSubmit }: ActionRowProps) {
   const { task } = scope;
+  const rowRef = useFoldingRow();
   const effort = effortLabels[task.agentPreferences.reasoningEffort];
   return (
-    <div className="composer-actions">
+    <div ref={rowRef} className="composer-actions">
       <AddMenu scope={scope} environment={environment} onChooseFiles={onChooseFiles} />
       <AutonomyMenu scope={scope} />
       <TextButton className="quiet" title="目标" onClick={() => scope.onGoal()}>

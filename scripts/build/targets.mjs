@@ -1,3 +1,4 @@
+import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { build } from 'vite';
 import { root } from '../setup/commands.mjs';
@@ -5,6 +6,16 @@ import { entryModules } from './entry-modules.mjs';
 
 /** @type {import('vite').InlineConfig} */
 const common = { configFile: false, logLevel: 'error', mode: 'production' };
+
+/**
+ * The Markdown parser's browser build decodes entities with a DOM element, which a worker doesn't have.
+ * @type {import('vite').Plugin}
+ */
+const entitiesWithoutDom = {
+  name: 'entities-without-dom',
+  enforce: 'pre',
+  resolveId: (id) => (id === 'decode-named-character-reference' ? createRequire(import.meta.url).resolve(id) : null),
+};
 
 /**
  * Builds the window's page and, beside it, the script that gives the page its bridge.
@@ -15,7 +26,7 @@ export async function buildPage(outDir) {
   await build({
     ...page,
     oxc: { jsx: { runtime: 'automatic', development: false } },
-    worker: { format: 'es' },
+    worker: { format: 'es', plugins: () => [entitiesWithoutDom] },
     build: {
       outDir,
       emptyOutDir: true,
@@ -35,6 +46,12 @@ export async function buildPage(outDir) {
 }
 
 /**
+ * The path of the pack program is stored with every installed pack, so it must outlive a new build.
+ * @param {{ name: string }} chunk
+ */
+const chunkFileNames = ({ name }) => (name === 'builtin-mcp-server' ? '[name].js' : '[name]-[hash].js');
+
+/**
  * Builds one Node program with its workers. Packages stay outside the bundle.
  * @param {string} source
  * @param {string} outDir
@@ -51,7 +68,7 @@ export async function buildProgram(source, outDir) {
       emptyOutDir: true,
       target: 'node20',
       sourcemap: true,
-      rolldownOptions: { output: { entryFileNames: 'main.js', chunkFileNames: '[name]-[hash].js' } },
+      rolldownOptions: { output: { entryFileNames: 'main.js', chunkFileNames } },
     },
   });
   return join(outDir, 'main.js');

@@ -3,6 +3,7 @@ import type { Shell } from '../shell.ts';
 import { attachmentRequests } from './attachment-requests.ts';
 import { changeReviewRequests } from './change-review-requests.ts';
 import { contextRequests } from './context-requests.ts';
+import { extensionRequests } from './extension-requests.ts';
 import type { SomeRequests } from './handlers.ts';
 import { projectRequests } from './project-requests.ts';
 import { runRequests } from './run-requests.ts';
@@ -19,6 +20,7 @@ function requestHandlers(shell: Shell): SomeRequests {
     ...runRequests(shell),
     ...changeReviewRequests(shell),
     ...settingsRequests(shell),
+    ...extensionRequests(shell),
     ...attachmentRequests(shell),
     ...windowRequests(shell),
     ...workspaceRequests(shell),

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { markNothingDone } from '../../../contracts/errors.ts';
 import type { Task, TaskControl, TaskControlInput } from '../../../contracts/task.ts';
 import type { AgentToolServices } from '../../tools/agent-tools.ts';
+import { baseExtensionMembers, runExtensionMembers } from '../extensions/run-members.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask } from '../task-lookup.ts';
 import { collaborationResult, delegateParallelTasks } from './delegation.ts';
@@ -23,6 +24,7 @@ export function baseAgentToolServices(shell: Shell, workspacePath: string, taskI
   return {
     runJournal,
     multimodalCacheRoot: join(shell.options.folders.userData, 'multimodal-cache-v1'),
+    ...baseExtensionMembers(shell, workspacePath),
     beginChangeSet: (paths) => changeControl.begin(workspacePath, paths),
     finalizeChangeSet: (capture) => changeControl.finalize(capture),
     rollbackChangeSet: (capture) => changeControl.rollback(capture),
@@ -53,5 +55,5 @@ export function agentToolServices(shell: Shell, run: HostedRun): AgentToolServic
   if (!isUnattended) services.requestApproval = (draft, signal) => shell.approvals.requestApproval(run, draft, signal);
   if (interactionMode === 'plan')
     services.requestUserInput = (draft, signal) => shell.questionCards.requestUserInput(run, draft, signal);
-  return services;
+  return { ...services, ...runExtensionMembers(shell, run, services.requestApproval) };
 }

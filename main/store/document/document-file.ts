@@ -24,13 +24,17 @@ export class DocumentFile {
     return new DocumentFile(read(value), status, memory);
   }
 
+  assertWritable(): void {
+    const { readOnly, message } = this.dataRecovery;
+    if (readOnly) throw new Error(`${message} 请从已隔离文件或备份恢复后重新启动 Quillfen。`);
+  }
+
   /** Settles when every change made so far is on disk. */
   async persist(): Promise<void> {
-    const { readOnly, message, primaryPath } = this.dataRecovery;
-    if (readOnly) throw new Error(`${message} 请从已隔离文件或备份恢复后重新启动 Quillfen。`);
+    this.assertWritable();
     this.nextWrite ??= this.persistChain(() => {
       this.nextWrite = undefined;
-      return persistDurableJson(primaryPath, this.data, isSupportedStoreShape, {
+      return persistDurableJson(this.dataRecovery.primaryPath, this.data, isSupportedStoreShape, {
         memory: this.memory,
         serialise: (data) => this.text.ofDocument(data),
       });

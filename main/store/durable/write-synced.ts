@@ -2,9 +2,9 @@ import { type FileHandle, open } from 'node:fs/promises';
 
 const OWNER_ONLY = 0o600;
 
-/** Creates or replaces the file, readable by its owner alone, and forces it to the device. */
-export async function writeSynced(path: string, content: string | readonly Buffer[]): Promise<void> {
-  const file = await open(path, 'w', OWNER_ONLY);
+/** Creates or replaces the file, by default readable by its owner alone, and forces it to the device. */
+export async function writeSynced(path: string, content: string | readonly Buffer[], mode = OWNER_ONLY): Promise<void> {
+  const file = await open(path, 'w', mode);
   try {
     await (typeof content === 'string' ? file.writeFile(content) : writeAll(file, content));
     await file.sync();

@@ -11,7 +11,14 @@ interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onCh
   searching?: boolean;
 }
 
-export function SearchField({ label, value, onChange, clearLabel = '清除搜索', searching, ...input }: SearchFieldProps) {
+export function SearchField({
+  label,
+  value,
+  onChange,
+  clearLabel = '清除搜索',
+  searching,
+  ...input
+}: SearchFieldProps) {
   const field = useRef<HTMLInputElement>(null);
   const clear = () => {
     onChange('');

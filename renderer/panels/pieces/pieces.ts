@@ -3,6 +3,7 @@
 import './pieces.css';
 
 export * from './DiffView.tsx';
+export * from './date-time.ts';
 export * from './Facts.tsx';
 export * from './Notice.tsx';
 export * from './SearchField.tsx';

@@ -10,7 +10,7 @@ function isInOpenList({ target }: KeyboardEvent): boolean {
 export function useEscape(onEscape: () => void, enabled = true): void {
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     if (!enabled || event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return;
-    if (isInOpenList(event)) return;
+    if (isInOpenList(event) || document.querySelector('[aria-modal="true"]')) return;
     event.preventDefault();
     event.stopPropagation();
     onEscape();

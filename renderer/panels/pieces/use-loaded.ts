@@ -49,20 +49,21 @@ export function useLoaded<Value>(
   const beginRequest = useLatestRequest();
   const shown = useRef<Outcome<Value>>({ subject, attempt });
 
-  const ask = useEffectEvent(async (request: Outcome<Value>) => {
+  const ask = useEffectEvent(() => {
     const isLatest = beginRequest();
+    const request = { subject, attempt };
     shown.current = request;
-    if (request.subject === undefined) return;
-    try {
-      const value = await load();
-      if (isLatest()) setOutcome({ ...request, value });
-    } catch (failure) {
-      if (!isLatest()) return;
-      const error = failureText(failure, fallback);
-      setOutcome((last) => ({ ...request, value: last?.subject === subject ? last?.value : undefined, error }));
-    }
+    if (subject === undefined) return;
+    void load().then(
+      (value) => isLatest() && setOutcome({ ...request, value }),
+      (failure: unknown) => {
+        if (!isLatest()) return;
+        const error = failureText(failure, fallback);
+        setOutcome((last) => ({ ...request, value: last?.subject === subject ? last.value : undefined, error }));
+      },
+    );
   });
-  useEffect(() => void ask({ subject, attempt }), [subject, attempt]);
+  useEffect(() => ask(), [subject, attempt]);
 
   const current = outcome?.subject === subject ? outcome : undefined;
   const loading = subject !== undefined && current?.attempt !== attempt;

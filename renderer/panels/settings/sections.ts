@@ -10,7 +10,7 @@ import {
   PuzzlePieceIcon,
 } from '@phosphor-icons/react';
 import type { ComponentType } from 'react';
-import { surface } from '../../shell/surfaces.ts';
+import { surface } from '../../shell/lazy-surface.tsx';
 
 interface SettingsSection {
   id: string;
@@ -95,6 +95,7 @@ export type SectionId = (typeof settingsSections)[number]['id'];
 /** What each section shows, loaded on first use. The navigation lists exactly the sections that stand here. */
 export const sectionPanels: Partial<Record<SectionId, ComponentType>> = {
   general: surface(() => import('./GeneralSettings.tsx'), 'GeneralSettings'),
+  appearance: surface(() => import('../../shell/appearance/AppearanceSettingsPanel.tsx'), 'AppearanceSettingsPanel'),
   shortcuts: surface(() => import('./ShortcutSettings.tsx'), 'ShortcutSettings'),
   updates: surface(() => import('./UpdateSettings.tsx'), 'UpdateSettings'),
 };

@@ -20,7 +20,7 @@ export function useAppliedAppearance(): void {
     const { style, dataset } = document.documentElement;
     for (const [name, value] of Object.entries(themeVariables(appearance, customThemeUrl)))
       style.setProperty(name, value);
-    style.colorScheme = dark ? 'dark' : 'light';
+    document.documentElement.className = `appearance-${dark ? 'dark' : 'light'} motion-${appearance.motion}`;
     dataset.renderActivity = visible ? 'active' : 'background';
   }, [appearance, customThemeUrl, dark, visible]);
 

@@ -51,7 +51,7 @@ function TaskResult({ result }: { result: TaskSearchResult }) {
       {result.pinned ? <PushPinIcon weight="fill" /> : result.archived ? <ArchiveIcon /> : <NoteIcon />}
       <span className="label">
         {result.title}
-        <small>{result.preview}</small>
+        {result.preview !== result.title && <small>{result.preview}</small>}
       </span>
       <span className="aside">
         <time>{formatRelativeTime(result.updatedAt)}</time>

@@ -1,8 +1,14 @@
-import { selectTaskLists } from './selectors.ts';
+import { selectShownTaskId, selectTaskLists } from './selectors.ts';
 import type { ShellState } from './shell-state.ts';
 import type { StateChange } from './shell-store.ts';
 
 const MAX_HISTORY_ENTRIES = 100;
+
+/** A task that stands in for a vanished one becomes the selection, or any run that reorders the list would switch tasks. */
+export function keepShownTask(state: ShellState): StateChange | undefined {
+  const shownId = selectShownTaskId(state);
+  return shownId && shownId !== state.selectedId ? { selectedId: shownId } : undefined;
+}
 
 export function recordSelection({ selectedId, history }: ShellState, before: ShellState): StateChange | undefined {
   if (!selectedId || selectedId === before.selectedId || history.ids[history.index] === selectedId) return undefined;

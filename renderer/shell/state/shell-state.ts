@@ -63,7 +63,7 @@ interface TaskWork {
 }
 
 interface Navigation {
-  /** What was chosen; `selectShownTaskId` is what shows. */
+  /** May name a task that is gone while no other can be shown; `selectShownTaskId` is empty then. */
   selectedId: string;
   history: { ids: string[]; index: number };
   page?: FullPage;

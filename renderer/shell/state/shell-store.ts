@@ -1,5 +1,5 @@
 import { promptNextApproval } from './approval-prompt.ts';
-import { recordSelection } from './history.ts';
+import { keepShownTask, recordSelection } from './history.ts';
 import { fitPanesOnChange } from './pane-fit.ts';
 import type { ShellState } from './shell-state.ts';
 import { followViewWithTab, restoreTaskTabs } from './workspace-tabs.ts';
@@ -14,6 +14,7 @@ export interface ShellStore {
 
 /** What follows from a change. They apply in this order within the change itself, so no state between shows. */
 const consequences: ((state: ShellState, before: ShellState) => StateChange | undefined)[] = [
+  keepShownTask,
   recordSelection,
   restoreTaskTabs,
   followViewWithTab,

@@ -1,7 +1,8 @@
 import { XIcon } from '@phosphor-icons/react';
-import { type ReactNode, useEffect, useRef } from 'react';
-import { composerMaxHeight, IconButton, isComposing, useOutsidePress, useStableCallback } from '../../kit/kit.ts';
+import { type ReactNode, useEffect } from 'react';
+import { IconButton, isComposing, useOutsidePress, useStableCallback } from '../../kit/kit.ts';
 import type { ComposerLayer, ComposerScope } from './composer-scope.ts';
+import { noteRoomAbove } from './room-above.ts';
 
 interface ComposerPanelProps {
   scope: ComposerScope;
@@ -17,8 +18,7 @@ interface ComposerPanelProps {
 
 /** A sheet above the composer. It leaves the focus where it is, so that the user can write on. */
 export function ComposerPanel({ scope, layer, label, title, hint, figure, closeLabel, children }: ComposerPanelProps) {
-  const ref = useRef<HTMLElement>(null);
-  useOutsidePress(true, [ref, `[data-opens="${layer}"]`], () => {
+  useOutsidePress(true, ['.composer > .composer-panel', `[data-opens="${layer}"]`], () => {
     // A field saves when it loses the focus, which a field that is removed never does.
     if (document.activeElement instanceof HTMLInputElement) document.activeElement.blur();
     scope.closeLayer(layer);
@@ -36,7 +36,7 @@ export function ComposerPanel({ scope, layer, label, title, hint, figure, closeL
     return () => window.removeEventListener('keydown', closeOnEscape);
   }, [closeOnEscape]);
   return (
-    <section ref={ref} className="popover composer-panel" aria-label={label} style={{ maxHeight: composerMaxHeight() }}>
+    <section ref={noteRoomAbove} className="popover composer-panel" aria-label={label}>
       <header>
         <p>
           <strong>{title}</strong>

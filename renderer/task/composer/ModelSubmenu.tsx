@@ -27,7 +27,7 @@ const GAP_PX = 7;
 
 const submenus = {
   model: { label: '已配置模型', width: 238, Entries: ModelEntries },
-  reasoning: { label: '推理强度', width: 180, Entries: EffortEntries },
+  reasoning: { label: '推理强度', width: 204, Entries: EffortEntries },
   speed: { label: '速度', width: 180, Entries: SpeedEntries },
 };
 const regionLabels: Record<ProviderRegion, string> = { domestic: '国内', local: '本地', international: '国际' };

@@ -1,6 +1,7 @@
-import { CubeIcon, CurrencyDollarSimpleIcon, FilesIcon } from '@phosphor-icons/react';
+import { CubeIcon, CurrencyDollarIcon, FilesIcon } from '@phosphor-icons/react';
 import { Fragment, useEffect, useState } from 'react';
 import { classNames, FloatingSurface, Spinner } from '../../kit/kit.ts';
+import { noteRoomAbove } from './room-above.ts';
 import type { Suggestion, TriggerKind } from './suggestions.ts';
 import type { Suggestions } from './use-suggestions.ts';
 
@@ -28,6 +29,7 @@ export function SuggestionList({ suggestions }: { suggestions: Suggestions }) {
 
   return (
     <FloatingSurface
+      ref={noteRoomAbove}
       open={isShown}
       className="menu suggestions"
       role="listbox"
@@ -101,7 +103,7 @@ function EntryContent({ entry, isInSlashList }: { entry: Suggestion; isInSlashLi
     </>
   ) : (
     <>
-      <CurrencyDollarSimpleIcon />
+      <CurrencyDollarIcon />
       <span className="label">
         <b>{`$${name}`}</b>
         <small>{displayName}</small>

@@ -270,10 +270,6 @@ export function offeredCommands(): SlashCommand[] {
   return slashCommands.filter(({ leadsTo }) => !leadsTo || isOffered(leadsTo));
 }
 
-export function commandIcon(id: string): Icon {
-  return slashCommands.find((row) => row.id === id)?.icon ?? ClockClockwiseIcon;
-}
-
 export function commandDetail(row: SlashCommand, commands: CommandContext): string {
   return row.liveDetail?.(commands) || row.detail;
 }

@@ -5,7 +5,6 @@ import {
   HourglassMediumIcon,
   LockSimpleIcon,
   StopCircleIcon,
-  StopIcon,
   UsersThreeIcon,
   WarningIcon,
 } from '@phosphor-icons/react';
@@ -69,7 +68,7 @@ export function CollaborationPanel({ tasks, onStop, onRetry }: CollaborationPane
             </button>
             {isRunning(task) && (
               <IconButton label="停止这个协作子任务" onClick={() => onStop(task)}>
-                <StopIcon />
+                <StopCircleIcon />
               </IconButton>
             )}
             {hasRetryableStatus(task) && (

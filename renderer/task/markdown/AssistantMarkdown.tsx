@@ -3,26 +3,17 @@
 import { CaretRightIcon } from '@phosphor-icons/react';
 import 'katex/dist/katex.min.css';
 import { memo, useId } from 'react';
-import Markdown, { type Options } from 'react-markdown';
-import remarkCjkFriendly from 'remark-cjk-friendly';
-import remarkGfm from 'remark-gfm';
-import remarkMath from 'remark-math';
+import Markdown from 'react-markdown';
 import { classNames } from '../../kit/kit.ts';
 import './markdown.css';
 import { markdownElements } from './markdown-elements.tsx';
+import { type Plugins, REPORT_PLUGINS, TEXT_PLUGINS } from './markdown-plugins.ts';
 import { normalizeAssistantMarkdown } from './normalize-answer.ts';
-import { reportTypography } from './report-typography.ts';
 import { splitRetrievalSources } from './retrieval-sources.ts';
 import { splitStreamingBlocks } from './streaming-blocks.ts';
 import { usePacedText } from './use-paced-text.ts';
 
 export { normalizeAssistantMarkdown };
-
-type Plugins = NonNullable<Options['remarkPlugins']>;
-
-// A single tilde is a range, as in "0~20 cm".
-const TEXT_PLUGINS: Plugins = [[remarkGfm, { singleTilde: false }], remarkCjkFriendly];
-const REPORT_PLUGINS: Plugins = [...TEXT_PLUGINS, remarkMath, reportTypography];
 
 export interface AssistantMarkdownProps {
   content: string;

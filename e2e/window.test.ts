@@ -1,0 +1,191 @@
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { launchApp } from './harness/app.ts';
+import { storeTasks } from './harness/many-tasks.ts';
+import { button, conversation, promptBox, sendPrompt, toast } from './harness/user.ts';
+
+const sidebar = (page: Page) => page.locator('.sidebar');
+const section = (page: Page, name: string) => sidebar(page).getByRole('region', { name, exact: true });
+const menuItem = (page: Page, name: string) => page.getByRole('menuitem', { name, exact: true });
+const names = (rows: Locator) => rows.locator('> .label').allTextContents();
+const shownTitle = (page: Page) => page.locator('.task-title').textContent();
+const sidebarWidth = async (page: Page) => (await sidebar(page).boundingBox())?.width;
+
+async function chooseFromMenu(page: Page, row: string, item: string): Promise<void> {
+  await button(sidebar(page), row).click({ button: 'right' });
+  await menuItem(page, item).click();
+}
+
+async function dragBy(page: Page, handle: Locator, way: number): Promise<void> {
+  const { x, y } = (await handle.boundingBox()) ?? { x: 0, y: 0 };
+  await page.mouse.move(x + 4, y + 100);
+  await page.mouse.down();
+  await page.mouse.move(x + 4 + way, y + 100, { steps: 4 });
+  await page.mouse.up();
+}
+
+test('a task is created, renamed, pinned, moved, forked, archived and found, and all of it survives a restart', async () => {
+  const app = await launchApp({ script: ['全量还田提高了碳储量。'] });
+  let { page } = app;
+  const otherProject = join(app.home, '坡耕地');
+  mkdirSync(otherProject);
+
+  await button(page.getByRole('navigation', { name: '主要功能' }), '新建任务 Ctrl+N').click();
+  const selectedId = () => page.locator('.task-row[aria-current]').getAttribute('data-task-id');
+  await expect.poll(async () => (await app.call('bootstrap')).tasks[0]?.id === (await selectedId())).toBe(true);
+  await page.locator('.task-row[aria-current]').click({ button: 'right' });
+  await menuItem(page, '重命名').click();
+  await page.getByLabel('任务名称').fill('秸秆试验');
+  await page.keyboard.press('Enter');
+  await toast(page, '任务已重命名').waitFor();
+
+  await chooseFromMenu(page, '秸秆试验', '置顶');
+  await button(section(page, '置顶'), '秸秆试验').waitFor();
+
+  await chooseFromMenu(page, '秸秆试验', '移至项目…');
+  app.answerNextDialog([otherProject]);
+  await button(page, '打开新的项目文件夹').click();
+  await toast(page, '已移至项目：坡耕地').waitFor();
+
+  await sendPrompt(page, '你好');
+  await conversation(page).getByText('全量还田提高了碳储量。').waitFor();
+  await page.locator('.task-row.is-running').waitFor({ state: 'detached' });
+  await chooseFromMenu(page, '秸秆试验', '创建分支…');
+  await expect.poll(() => shownTitle(page)).toBe('秸秆试验 · 分支');
+  await chooseFromMenu(page, '秸秆试验 · 分支', '归档');
+  await toast(page, '任务已归档').waitFor();
+
+  await page.keyboard.press('Control+g');
+  await page.keyboard.type('碳储量');
+  await page.getByText('2 个匹配').waitFor();
+  await page.getByRole('option').filter({ hasText: '已归档' }).click();
+  await page.getByText('此任务已归档').waitFor();
+  await dragBy(page, page.getByLabel('调整左侧栏宽度'), 60);
+
+  await app.restart();
+  page = app.page;
+  await button(section(page, '置顶'), '秸秆试验').waitFor();
+  await button(sidebar(page), '已归档 1').click();
+  await button(sidebar(page), '秸秆试验 · 分支').waitFor();
+  expect(await sidebarWidth(page)).toBe(352);
+  expect((await app.call('bootstrap')).tasks.find(({ title }) => title === '秸秆试验')?.workspacePath).toBe(
+    otherProject,
+  );
+});
+
+test('dragging reorders projects and moves a task, and a second window follows the order', async () => {
+  const app = await launchApp();
+  const [, second] = await storeTasks(app, ['甲', '乙'], [{ title: '草稿', status: 'idle' }, { title: '报告' }]);
+  const { page } = app;
+  const projects = (of: Page) => names(section(of, '项目').locator('.project'));
+
+  const opening = page.context().waitForEvent('page');
+  await chooseFromMenu(page, '草稿', '在新窗口中打开');
+  const other = await opening;
+  await expect.poll(() => shownTitle(other)).toBe('草稿');
+
+  await button(sidebar(page), '草稿').dragTo(button(sidebar(page), '乙'));
+  await expect.poll(async () => (await app.task('task-0')).workspacePath).toBe(second);
+  await button(sidebar(page), '甲').dragTo(button(sidebar(page), '乙'), { targetPosition: { x: 60, y: 25 }, steps: 4 });
+  await expect.poll(() => projects(page)).toEqual(['乙', '甲']);
+  await expect.poll(() => projects(other)).toEqual(['乙', '甲']);
+});
+
+test('under zoom, menus open at the pointer and the resizer follows it; dragged far enough it closes the sidebar', async () => {
+  const app = await launchApp();
+  await storeTasks(app, ['甲'], [{ title: '草稿' }]);
+  const { page } = app;
+  await app.look(1400, 900);
+  await button(sidebar(page), '草稿').waitFor();
+  await page.keyboard.press('Control+Equal');
+  await toast(page, '界面缩放 110%').waitFor();
+
+  const row = await button(sidebar(page), '草稿').boundingBox();
+  await page.mouse.click(290, (row?.y ?? 0) + 10, { button: 'right' });
+  const menu = await page.getByRole('menu').boundingBox();
+  expect((menu?.x ?? 0) + (menu?.width ?? 0)).toBeCloseTo(290, -1);
+  await page.keyboard.press('Escape');
+
+  const handle = page.getByLabel('调整左侧栏宽度');
+  await dragBy(page, handle, 110);
+  expect(await handle.getAttribute('aria-valuenow')).toBe('392');
+  await dragBy(page, handle, -300);
+  await button(page, '打开左侧栏').click();
+  expect(await handle.getAttribute('aria-valuenow')).toBe('392');
+});
+
+test('the menus edit the prompt box, and a selected answer is copied with its format', async () => {
+  const { page } = await launchApp({ script: ['## 结论\n\n**有机碳**增加。'] });
+  await promptBox(page).waitFor();
+  await sendPrompt(page, '你好');
+  await conversation(page).locator('strong', { hasText: '有机碳' }).waitFor();
+  await page.locator('.task-row.is-running').waitFor({ state: 'detached' });
+
+  await conversation(page).locator('.prose').selectText();
+  await conversation(page).locator('.prose strong').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '原格式复制' }).click();
+  const copiedHtml = `navigator.clipboard.read().then(([item]) => item.getType('text/html')).then((blob) => blob.text(), () => '')`;
+  await expect.poll(() => page.evaluate(copiedHtml)).toMatch(/<h2 style="[^"]*15pt/);
+
+  await promptBox(page).click({ button: 'right' });
+  await menuItem(page, '粘贴').click();
+  await expect.poll(() => promptBox(page).inputValue()).toContain('有机碳增加。');
+  for (const item of ['全选', '删除']) {
+    await menuItem(page, '编辑').click();
+    await page.getByRole('menuitem', { name: item }).click();
+  }
+  await expect.poll(() => promptBox(page).inputValue()).toBe('');
+});
+
+test('a quick chat runs beside the task, ignores the keys of an input method, and can be opened and deleted', async () => {
+  const app = await launchApp({ script: ['**容重**是单位体积干土的质量。'] });
+  await storeTasks(app, ['甲'], [{ title: '草稿' }]);
+  const { page } = app;
+  await chooseFromMenu(page, '草稿', '在侧边聊天中打开');
+  const chat = page.getByRole('region', { name: '快速对话' });
+  const input = chat.getByRole('textbox');
+  await input.fill(' 你好\n呀 ');
+  for (const key of ['Enter', 'Escape']) await input.dispatchEvent('keydown', { key, isComposing: true });
+  expect(await input.inputValue()).toBe(' 你好\n呀 ');
+  await input.press('Enter');
+  await chat.getByText('是单位体积干土的质量').waitFor();
+  await chat.locator('button:enabled', { hasText: '新对话' }).waitFor();
+  expect(await shownTitle(page)).toBe('草稿');
+
+  await button(chat, '打开完整任务').click();
+  await expect.poll(() => shownTitle(page)).toBe('快速对话 · 你好 呀');
+  await button(page, '更多任务操作').click();
+  await page.getByRole('menuitem', { name: '删除' }).click();
+  await button(page, '永久删除').click();
+  await expect.poll(() => shownTitle(page)).toBe('草稿');
+});
+
+test('the appearance applies at once and is kept; a picture that cannot be shown leaves the last one', async () => {
+  const icon = readFileSync(join(import.meta.dirname, '../assets/quillfen-icon.png'));
+  const app = await launchApp({ files: { '田.png': icon, '坏.png': icon.subarray(0, 24) } });
+  const { page } = app;
+  const choose = (name: string) => page.getByRole('radio', { name }).click();
+  await promptBox(page).waitFor();
+  await page.keyboard.press('Control+Comma');
+  await page.locator('.settings-nav').getByText('外观').click();
+  await choose('深色');
+  await choose('潮汐微光');
+  await expect.poll(() => page.evaluate(`document.querySelector('.wallpaper video')?.currentTime`)).toBeGreaterThan(0);
+  await choose('无叠加动效');
+  await page.locator('.wallpaper video').waitFor({ state: 'detached' });
+
+  app.answerNextDialog([join(app.workspace, '田.png')]);
+  await page.getByText('添加自己的画面').click();
+  await page.getByRole('radio', { name: '田.png', checked: true }).waitFor();
+  app.answerNextDialog([join(app.workspace, '坏.png')]);
+  await page.getByText('更换图片或动图').click();
+  await page.getByText('这张图片无法显示，请选择其他图片或动图。').waitFor();
+
+  await page.reload();
+  await page.locator('.shell.appearance-dark.motion-off.has-wallpaper').waitFor();
+  expect(await page.evaluate(`getComputedStyle(document.querySelector('.wallpaper')).backgroundImage`)).toContain(
+    'blob:',
+  );
+});

@@ -1,0 +1,36 @@
+import { abortError } from '../../contracts/errors.ts';
+
+export const operationAborted = () => abortError('The operation was aborted');
+
+export function throwIfAborted(signal?: AbortSignal | null): void {
+  if (signal?.aborted) throw operationAborted();
+}
+
+export interface Limits {
+  signal?: AbortSignal | null;
+  timeout?: { ms: number; message: string };
+}
+
+/**
+ * Waits for work until the caller's signal fires, which is an abort error, or until the time is up, which is an
+ * ordinary one. In both cases the signal that the work was given fires.
+ */
+export async function withinLimits<Result>(
+  { signal, timeout }: Limits,
+  work: (ended: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  throwIfAborted(signal);
+  const controller = new AbortController();
+  const ended = new Promise<never>((_, reject) =>
+    controller.signal.addEventListener('abort', () => reject(controller.signal.reason)),
+  );
+  const stop = () => controller.abort(operationAborted());
+  signal?.addEventListener('abort', stop, { once: true });
+  const timer = timeout && setTimeout(() => controller.abort(new Error(timeout.message)), timeout.ms);
+  try {
+    return await Promise.race([ended, work(controller.signal)]);
+  } finally {
+    clearTimeout(timer);
+    signal?.removeEventListener('abort', stop);
+  }
+}

@@ -1,0 +1,69 @@
+import { abortError, markNothingDone } from '../../../contracts/errors.ts';
+import { REFUSAL_MARKS, refusals } from '../../../contracts/refusals.ts';
+import type { ToolCall, ToolResult } from '../../../contracts/tools.ts';
+import { isRecord, type JsonObject, parseJson } from '../../../contracts/values.ts';
+import { auditMcpSchemaValue } from '../schemas/audits.ts';
+import { type ApprovalChannel, approvalRequest, type McpCallPolicy, needsApproval } from './call-approval.ts';
+import { toolResult } from './call-result.ts';
+import { isReadOnlyTool, type McpListedTool } from './listed-tool.ts';
+import type { ConnectedServer } from './tool-offer.ts';
+
+export interface ResolvedTool extends ConnectedServer {
+  tool: McpListedTool;
+}
+
+interface CallContext {
+  requestApproval?: ApprovalChannel;
+  signal?: AbortSignal;
+  policy: McpCallPolicy;
+}
+
+export const toolGone = (dynamicName: string) => `MCP 工具不存在、已停用或连接已失效：${dynamicName}`;
+
+function stopIfAborted(signal?: AbortSignal): void {
+  if (signal?.aborted) throw abortError('The operation was aborted');
+}
+
+function checkedArguments(call: ToolCall, { inputContract, outputContract }: McpListedTool): JsonObject {
+  const args = parseJson(call.arguments.trim() || '{}');
+  if (!isRecord(args)) throw new Error(refusals.mcpArgumentsNotObject());
+  const audit = auditMcpSchemaValue(inputContract, args, 'MCP 输入');
+  if (!audit.passed) throw new Error(refusals.mcpArgumentsInvalid(audit.summary));
+  if (!outputContract.validDefinition) throw new Error(refusals.mcpOutputSchemaInvalid(outputContract.definitionError));
+  return args;
+}
+
+async function obtainPermission({ config, tool }: ResolvedTool, args: JsonObject, context: CallContext) {
+  const { requestApproval, signal, policy } = context;
+  const subject = `${config.name} / ${tool.name}`;
+  if (policy.readOnlyOnly && !isReadOnlyTool(tool)) {
+    throw new Error(`只读策略禁止调用可能产生外部操作的 MCP 工具：${subject}`);
+  }
+  if (config.approvalMode === 'deny') throw new Error(`MCP 服务“${config.name}”当前禁止模型调用。`);
+  if (!needsApproval(config, tool, policy)) return;
+  if (!requestApproval) throw new Error(`MCP 工具“${subject}”需要用户审批，但当前运行没有审批通道。`);
+  if (!(await requestApproval(approvalRequest(config.name, tool, args, policy), signal))) {
+    throw new Error(`${REFUSAL_MARKS.userRejected} MCP 工具：${subject}`);
+  }
+}
+
+/** Everything before the sending: none of its failures has reached the server. */
+async function admitCall(call: ToolCall, resolve: () => ResolvedTool, context: CallContext) {
+  try {
+    stopIfAborted(context.signal);
+    const resolved = resolve();
+    const args = checkedArguments(call, resolved.tool);
+    await obtainPermission(resolved, args, context);
+    stopIfAborted(context.signal);
+    // The server may have gone, or been changed, while the user was deciding.
+    if (!resolved.connection.isOpen) throw new Error(toolGone(call.name));
+    return { ...resolved, args };
+  } catch (error) {
+    throw markNothingDone(error);
+  }
+}
+
+export async function callTool(call: ToolCall, resolve: () => ResolvedTool, context: CallContext): Promise<ToolResult> {
+  const { config, connection, tool, args } = await admitCall(call, resolve, context);
+  return toolResult(config.name, tool, await connection.callTool(tool.name, args, context.signal));
+}

@@ -1,0 +1,1 @@
+export { TerminologyEngine, type TerminologyEngineOptions } from './terminology/terminology-engine.ts';

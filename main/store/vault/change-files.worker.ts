@@ -1,0 +1,84 @@
+// Writes and reads whole snapshots, which may be tens of megabytes, away from the main thread.
+
+import { readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import type { Task, TaskMessage } from '../../../contracts/task.ts';
+import { serveWorker } from '../../base/worker-call.ts';
+import { compareTimes } from '../stored-values.ts';
+import { type DecryptedChange, decryptPayload, encryptPayload, type VaultChangeRecord } from './envelope.ts';
+import type { VaultSnapshot } from './snapshot.ts';
+import {
+  type ChangeFile,
+  changeFileName,
+  createFolder,
+  deviceFolder,
+  listChangeFiles,
+  SHARED_FILE_MODE,
+  writeJsonAtomic,
+} from './vault-files.ts';
+
+/** Sorts behind every time, so that a file whose name tells none is always read. */
+const UNKNOWN_TIME = '~';
+
+interface VaultAccess {
+  vaultFolder: string;
+  key: Uint8Array;
+}
+
+function portableMessage({ attachments, ...message }: TaskMessage) {
+  const named = attachments?.map(({ path, ...attachment }) => ({ ...attachment, name: attachment.name || basename(path) }));
+  return { ...message, attachments: named };
+}
+
+function portableTask({ workspacePath: _folder, environment: _environment, queuedRun: _run, ...task }: Task) {
+  return { ...task, messages: task.messages.map(portableMessage) };
+}
+
+/** One task at a time, so that the whole record never has to be one string. */
+function* recordText({ payload: { tasks, ...payload }, ...record }: VaultChangeRecord<VaultSnapshot>) {
+  if (!tasks) return yield JSON.stringify({ ...record, payload });
+  const closing = ']}}';
+  yield JSON.stringify({ ...record, payload: { ...payload, tasks: [] } }).slice(0, -closing.length);
+  let offset = 0;
+  for (const length of tasks.lengths) {
+    if (offset > 0) yield ',';
+    yield JSON.stringify(portableTask(JSON.parse(Buffer.from(tasks.bytes, offset, length).toString())));
+    offset += length;
+  }
+  yield closing;
+}
+
+async function openChangeFile(file: ChangeFile, vaultId: string, key: Uint8Array) {
+  try {
+    return decryptPayload(JSON.parse(await readFile(file.path, 'utf8')), key, { ...file, vaultId });
+  } catch {
+    // A cloud drive may hold half-copied files; one intact snapshot is enough.
+    return undefined;
+  }
+}
+
+const functions = {
+  async writeChangeFile({ vaultFolder, key, record }: VaultAccess & { record: VaultChangeRecord<VaultSnapshot> }) {
+    const { vaultId, device, sequence, createdAt } = record;
+    const envelope = encryptPayload(recordText(record), key, { vaultId, deviceId: device.id, sequence });
+    const folder = deviceFolder(vaultFolder, device.id);
+    await createFolder(folder);
+    await writeJsonAtomic(join(folder, changeFileName(sequence, createdAt)), envelope, SHARED_FILE_MODE);
+  },
+
+  /** Goes by the times in the names. Their numbers say nothing: they start again at 1 after a restore. */
+  async readLatestSnapshot({ vaultFolder, key, vaultId }: VaultAccess & { vaultId: string }) {
+    const { files, hasEntries } = await listChangeFiles(vaultFolder);
+    const timeOf = (file: ChangeFile) => file.writtenAt ?? UNKNOWN_TIME;
+    let newest: DecryptedChange | undefined;
+    for (const file of files.sort((a, b) => compareTimes(timeOf(b), timeOf(a)))) {
+      if (newest && timeOf(file) < newest.createdAt) break;
+      const change = await openChangeFile(file, vaultId, key);
+      if (change && (!newest || change.createdAt > newest.createdAt)) newest = change;
+    }
+    return { newest, hasEntries, hasFiles: files.length > 0 };
+  },
+};
+export type ChangeFileFunctions = typeof functions;
+
+await serveWorker(functions);

@@ -1,0 +1,133 @@
+import './changes.css';
+
+import { ArrowCounterClockwiseIcon, GitDiffIcon } from '@phosphor-icons/react';
+import { useState } from 'react';
+import type { FileChange, Task } from '../../../contracts/task.ts';
+import { Dialog, EmptyState, Spinner, TextButton } from '../../kit/kit.ts';
+import { useShell } from '../../shell/shell-context.ts';
+import { useRequestFamily } from '../../task/request-family.ts';
+import { useWorkspacePaths } from '../pieces/pieces.ts';
+import { ChangeEntry } from './ChangeEntry.tsx';
+import { isPending, isRevertible, reviewRequests } from './change-review.ts';
+
+const idsOf = (changes: FileChange[]) => changes.map(({ id }) => id);
+
+interface RevertDialogProps {
+  count: number;
+  busy: boolean;
+  onConfirm: () => void;
+  onClose: () => void;
+}
+
+function RevertDialog({ count, busy, onConfirm, onClose }: RevertDialogProps) {
+  return (
+    <Dialog
+      role="alertdialog"
+      title={`撤销 ${count} 项文件变更？`}
+      icon={<ArrowCounterClockwiseIcon className="icon large danger" />}
+      locked={busy}
+      onClose={onClose}
+      footer={
+        <>
+          <TextButton className="large" disabled={busy} onClick={onClose}>
+            取消
+          </TextButton>
+          <TextButton className="large danger" disabled={busy} onClick={onConfirm}>
+            {busy && <Spinner />}
+            校验并撤销
+          </TextButton>
+        </>
+      }
+    >
+      Quillfen 将恢复生成前的精确文件快照。若任何文件在生成后又被修改，本次操作会在写入前整体停止。
+    </Dialog>
+  );
+}
+
+/** The changes that the agent's tools have recorded on a task, to keep or to take back. */
+export function TaskChangesPanel({ task }: { task: Task }) {
+  const shell = useShell();
+  const paths = useWorkspacePaths(task.id);
+  const { isBusy, send } = useRequestFamily(shell.showToast);
+  const [expandedId, setExpandedId] = useState<string>();
+  const [idsToRevert, setIdsToRevert] = useState<string[]>();
+
+  const keep = (changeIds: string[]) =>
+    send('保留变更失败', async () => {
+      shell.applyTaskUpdate(await reviewRequests(task).acceptChanges({ taskId: task.id, changeIds }));
+      shell.showToast(`已保留 ${changeIds.length} 项文件变更`);
+    });
+  const revert = (changeIds: string[]) =>
+    send('撤销变更失败', async () => {
+      const outcome = await reviewRequests(task).revertChanges({ taskId: task.id, changeIds });
+      shell.applyTaskUpdate(outcome.task);
+      shell.showToast(outcome.message, outcome.ok ? undefined : 'failure');
+      if (outcome.ok) setIdsToRevert(undefined);
+    });
+
+  const { changes } = task;
+  if (changes.length === 0) {
+    return (
+      <EmptyState
+        icon={GitDiffIcon}
+        title="还没有记录到文件变更"
+        text="通过智能体工具生成或更新成果后，这里会显示可校验、可撤销的文件事务。"
+      />
+    );
+  }
+  const pendingIds = idsOf(changes.filter(isPending));
+  const revertibleIds = idsOf(changes.filter(isRevertible));
+  const total = (lines: 'additions' | 'deletions') => changes.reduce((sum, change) => sum + (change[lines] ?? 0), 0);
+  return (
+    <>
+      <header className="summary change-summary">
+        <p>
+          <strong>{changes.length} 项真实文件变更</strong>
+          <span className="aside">
+            {pendingIds.length} 项待审核 · 文本 <span className="good">+{total('additions')}</span> /{' '}
+            <span className="danger">-{total('deletions')}</span>
+          </span>
+        </p>
+        <TextButton disabled={isBusy || pendingIds.length === 0} onClick={() => keep(pendingIds)}>
+          全部保留
+        </TextButton>
+        <TextButton
+          className="quiet danger"
+          disabled={isBusy || revertibleIds.length === 0}
+          onClick={() => setIdsToRevert(revertibleIds)}
+        >
+          全部撤销
+        </TextButton>
+      </header>
+      <p className="note">撤销前会校验当前 SHA-256。文件若被再次修改，Quillfen 会停止并报告冲突，不会覆盖新内容。</p>
+      {changes.map((change) => (
+        <ChangeEntry
+          key={change.id}
+          change={change}
+          expanded={change.id === expandedId}
+          busy={isBusy}
+          onToggle={() => setExpandedId(change.id === expandedId ? undefined : change.id)}
+          onOpen={() => paths.open(change.path)}
+          onKeep={() => keep([change.id])}
+          onRevert={() => setIdsToRevert([change.id])}
+        />
+      ))}
+      {idsToRevert && (
+        <RevertDialog
+          count={idsToRevert.length}
+          busy={isBusy}
+          onConfirm={() => revert(idsToRevert)}
+          onClose={() => setIdsToRevert(undefined)}
+        />
+      )}
+    </>
+  );
+}
+
+export function TaskChangesTool({ task }: { task: Task }) {
+  return (
+    <div className="workspace-body">
+      <TaskChangesPanel task={task} />
+    </div>
+  );
+}

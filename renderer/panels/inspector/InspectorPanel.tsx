@@ -1,0 +1,84 @@
+import './inspector.css';
+
+import { CaretRightIcon } from '@phosphor-icons/react';
+import { TextButton } from '../../kit/kit.ts';
+import { professionalCapabilityCards, researchBasisEntries } from '../../kit/panel-tables/inspector-tables.ts';
+import { useShell, useShellState } from '../../shell/shell-context.ts';
+import { placeholderTask, selectListedTask } from '../../shell/state/selectors.ts';
+import { isOffered } from '../../shell/surfaces.ts';
+import { GoalSection } from './GoalSection.tsx';
+import { InspectorSection } from './InspectorSection.tsx';
+import { RunDiagnosticsSection } from './RunDiagnosticsSection.tsx';
+
+function Capabilities() {
+  const shell = useShell();
+  return (
+    <InspectorSection title="专业能力">
+      <ul>
+        {professionalCapabilityCards.map(({ name, detail, tone, icon: Sign }) => (
+          <li key={name} className="inspector-entry" data-tone={tone}>
+            <Sign />
+            <p>
+              {name}
+              <small>{detail}</small>
+            </p>
+          </li>
+        ))}
+      </ul>
+      {isOffered('customize') && (
+        <TextButton className="quiet" onClick={() => shell.openCustomize('skills')}>
+          管理自定义能力…
+        </TextButton>
+      )}
+    </InspectorSection>
+  );
+}
+
+function ResearchBasis() {
+  const shell = useShell();
+  const leadsToLibrary = isOffered('research');
+  return (
+    <InspectorSection title="研究依据">
+      {researchBasisEntries.map(({ title, lines }) => {
+        const words = (
+          <span>
+            {title}
+            <small>{lines.join('\n')}</small>
+          </span>
+        );
+        return leadsToLibrary ? (
+          <button key={title} type="button" className="row inspector-entry" onClick={() => shell.openResearch(title)}>
+            {words}
+            <CaretRightIcon className="icon caret" />
+          </button>
+        ) : (
+          <p key={title} className="inspector-entry">
+            {words}
+          </p>
+        );
+      })}
+      {leadsToLibrary && (
+        <TextButton className="quiet" onClick={() => shell.openResearch()}>
+          查看全部依据库…
+        </TextButton>
+      )}
+      <p className="hint">多源检索 · 元数据溯源 · 引用前复核原文</p>
+    </InspectorSection>
+  );
+}
+
+export function InspectorPanel() {
+  const task = useShellState(selectListedTask);
+  return (
+    <div className="workspace-body inspector">
+      {task !== placeholderTask && (
+        <>
+          <GoalSection task={task} />
+          <RunDiagnosticsSection key={task.id} taskId={task.id} />
+        </>
+      )}
+      <Capabilities />
+      <ResearchBasis />
+    </div>
+  );
+}

@@ -1,0 +1,25 @@
+import { type ParsedDocument, parseDocument } from './parse-document.ts';
+
+const FIRST_SCREEN_CHARACTERS = 6_000;
+
+export interface ParseRequest {
+  text: string;
+  footnotePrefix: string;
+}
+
+export interface ParseReport extends ParsedDocument {
+  /** False for the document's beginning, which is sent ahead so that reading can start. */
+  whole: boolean;
+}
+
+self.addEventListener('message', ({ data: { text, footnotePrefix } }: MessageEvent<ParseRequest>) => {
+  const report = (part: string) => {
+    const parsed: ParseReport = { ...parseDocument(part, footnotePrefix), whole: part.length === text.length };
+    self.postMessage(parsed);
+  };
+  if (text.length > 2 * FIRST_SCREEN_CHARACTERS) {
+    const lineEnd = text.lastIndexOf('\n', FIRST_SCREEN_CHARACTERS);
+    report(text.slice(0, lineEnd > 0 ? lineEnd : FIRST_SCREEN_CHARACTERS));
+  }
+  report(text);
+});
