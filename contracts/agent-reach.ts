@@ -1,8 +1,22 @@
 // What the outside tool Agent Reach reports about its channels.
 
 export const agentReachChannels = [
-  'web', 'exa_search', 'github', 'youtube', 'bilibili', 'rss', 'v2ex', 'twitter', 'reddit', 'facebook', 'instagram',
-  'xiaohongshu', 'linkedin', 'boss', 'xueqiu', 'xiaoyuzhou',
+  'web',
+  'exa_search',
+  'github',
+  'youtube',
+  'bilibili',
+  'rss',
+  'v2ex',
+  'twitter',
+  'reddit',
+  'facebook',
+  'instagram',
+  'xiaohongshu',
+  'linkedin',
+  'boss',
+  'xueqiu',
+  'xiaoyuzhou',
 ] as const;
 export type AgentReachChannel = (typeof agentReachChannels)[number];
 

@@ -65,7 +65,8 @@ export interface AutomationRecord {
 }
 
 /** What a caller saves. With an id it updates that automation. */
-export interface AutomationInput extends Pick<AutomationRecord, 'name' | 'prompt' | 'destination' | 'taskId' | 'schedule'> {
+export interface AutomationInput
+  extends Pick<AutomationRecord, 'name' | 'prompt' | 'destination' | 'taskId' | 'schedule'> {
   id?: string;
   projects?: (Partial<AutomationProject> & { path: string })[];
   permission?: AutomationPermission;
@@ -85,4 +86,12 @@ export function isFinishedRun(run: AutomationRun): boolean {
 
 export function isUnreadRun(run: AutomationRun): boolean {
   return isFinishedRun(run) && !run.readAt;
+}
+
+/** Why the newest manual claim started none of its runs; nothing when it started one. */
+export function manualLaunchError({ runs }: AutomationRecord): string | undefined {
+  const manualRuns = runs.filter(({ manual }) => manual);
+  const claimed = manualRuns.filter(({ triggeredAt }) => triggeredAt === manualRuns[0]?.triggeredAt);
+  if (claimed.some(({ status }) => status !== 'failed' && status !== 'skipped')) return undefined;
+  return claimed[0]?.error ?? '自动化没有可运行的项目。';
 }

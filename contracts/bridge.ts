@@ -14,11 +14,29 @@ import type {
 } from './extensions.ts';
 import type { ProviderCatalogRequest, ProviderCatalogSnapshot, ProviderProbeResult } from './providers.ts';
 import type { AutomationInput, AutomationReadMark, AutomationRecord } from './automations.ts';
-import type { ControlledBrowserState } from './browser.ts';
+import type { AgentReachStatus } from './agent-reach.ts';
+import type {
+  BrowserView,
+  BrowserViewEvent,
+  ControlledBrowserState,
+  PageInput,
+  PageMove,
+  PagePoint,
+  PageProbe,
+  PageSize,
+} from './browser.ts';
 import type { UpdateSnapshot } from './updates.ts';
 import type { VaultState, VaultSyncSelection } from './vault.ts';
 import type { RunDiagnostics } from './diagnostics.ts';
 import type { GitReviewScope } from './git.ts';
+import type {
+  ReferenceExport,
+  ReferenceExportInput,
+  ResearchRecord,
+  ResearchSearchInput,
+  ResearchSearchResponse,
+} from './research.ts';
+import type { TerminologyResponse, TerminologySearchInput } from './terminology.ts';
 import type { AgentEvent, ContextMetrics, RunInput, StartedRun } from './run.ts';
 import type { DataRecoveryStatus, ProviderInput, PublicSettings, SettingsInput } from './settings.ts';
 import type {
@@ -187,6 +205,25 @@ export const requests = {
   initializeProjectInstructions: row<(taskId: string) => { created: boolean; path: string }>(),
 
   // Research and the controlled browser
+  searchResearch: row<(input: ResearchSearchInput) => ResearchSearchResponse>(),
+  searchTerminology: row<(input: TerminologySearchInput) => TerminologyResponse>(),
+  listResearchLibrary: row<() => ResearchRecord[]>(),
+  saveResearchRecord: row<(record: ResearchRecord) => ResearchRecord[]>(),
+  removeResearchRecord: row<(id: string) => ResearchRecord[]>(),
+  exportReferences: row<(input: ReferenceExportInput) => ReferenceExport>(),
+  inspectAgentReach: row<() => AgentReachStatus>(),
+  bindControlledBrowser: row<(input: OfTask<{ viewId: number }>) => void>(),
+  unbindControlledBrowser: row<(input: OfTask<{ viewId: number }>) => void>(),
+  /** Without `creates` it answers nothing unless the task has a page already. */
+  takeBrowserView: row<(input: { taskId?: string; creates: boolean }) => BrowserView | undefined>(),
+  releaseBrowserView: row<(viewId: number) => void>(),
+  /** Without a size the pictures stop. */
+  showBrowserView: row<(viewId: number, size?: PageSize) => void>(),
+  loadInBrowserView: row<(viewId: number, url: string) => void>(),
+  moveBrowserView: row<(viewId: number, move: PageMove) => void>(),
+  sendBrowserInput: row<(viewId: number, input: PageInput) => void>(),
+  probeBrowserView: row<(viewId: number, point: PagePoint, focusesField?: boolean) => PageProbe>(),
+  answerPageDialog: row<(viewId: number, answer: { dialogId: number; accept: boolean; text?: string }) => void>(),
 
   // Attachments
   chooseAttachments: row<() => ChosenAttachment[]>(),
@@ -215,7 +252,6 @@ export const requests = {
   zoomWindow: row<(direction: 'in' | 'out' | 'reset') => number>(),
 
   // Workspace files
-  readFile: row<(path: string, taskId?: string) => WorkspacePreview>(),
   getWorkspaceInfo: row<(taskId?: string) => WorkspaceInfo>(),
   listWorkspaceFiles: row<(path?: string, taskId?: string) => WorkspaceEntry[]>(),
   searchWorkspace: row<(query: string, taskId?: string) => WorkspaceSearchHit[]>(),
@@ -245,6 +281,7 @@ export const events = {
   windowPresentation: row<WindowPresentation>(),
   automationEvent: row<AutomationRecord[]>(),
   controlledBrowserState: row<ControlledBrowserState>(),
+  browserView: row<BrowserViewEvent>(),
   updateEvent: row<UpdateSnapshot>(),
   fileDialog: row<PageFileDialog>(),
   errorBox: row<{ title: string; message: string }>(),

@@ -55,6 +55,8 @@ export type PageEvent =
 /** A panel's hold on a web page. Two views may hold the same page. */
 export interface BrowserView {
   viewId: number;
+  /** Only the main window gets the page that it shares with a task's agent. */
+  isTaskPage: boolean;
   status: PageStatus;
 }
 

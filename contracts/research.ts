@@ -2,6 +2,7 @@
 
 import type { ResearchSource, SourceAccess } from './research-sources.ts';
 import type { ResearchStrategy, RetrievalErrorCategory } from './retrieval.ts';
+import type { Task } from './task.ts';
 import { isOneOf } from './values.ts';
 
 /** The grades that allow a record to be cited. */
@@ -189,6 +190,8 @@ export interface ReferenceExport {
   path: string;
   bytes: number;
   relativePath: string;
+  /** The task that now lists the file among its deliverables. */
+  task?: Task;
 }
 
 export function isFormalRecord({ evidenceGrade }: Pick<ResearchRecord, 'evidenceGrade'>): boolean {

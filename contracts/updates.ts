@@ -1,14 +1,7 @@
 // The state of online updates, as the update service hands it to pages.
 
 export type UpdatePhase =
-  | 'disabled'
-  | 'idle'
-  | 'checking'
-  | 'up_to_date'
-  | 'update_available'
-  | 'downloading'
-  | 'ready_to_install'
-  | 'error';
+  'disabled' | 'idle' | 'checking' | 'up_to_date' | 'update_available' | 'downloading' | 'ready_to_install' | 'error';
 
 export type BuildSignature = 'not_checked' | 'valid' | 'unsigned' | 'invalid' | 'publisher_mismatch';
 

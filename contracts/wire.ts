@@ -1,5 +1,7 @@
 // How the page's bridge and the main process talk: JSON texts, through one binding in and one function out.
 
+import type { JsonPatch } from './json-patch.ts';
+
 export const APP_ADDRESS = 'https://app.quillfen.invalid/';
 export const SEND_BINDING = '__quillfenSend';
 export const RECEIVE_FUNCTION = '__quillfenReceive';
@@ -30,6 +32,8 @@ export type MainMessage =
   | { kind: 'answer'; id: number; value?: unknown }
   | { kind: 'failure'; id: number; message: string }
   | { kind: 'event'; name: string; payload: unknown }
+  /** An event, as its difference to the previous one of its series. */
+  | { kind: 'revision'; name: string; series: string; isLast: boolean; patch?: JsonPatch }
   | { kind: 'notification'; id: string; notification: DesktopNotification }
-  /** Too large to evaluate: the page fetches the message in these parts, and later ones wait for it. */
+  /** Too large to evaluate: the page fetches the message in these deflated parts, and later ones wait for it. */
   | { kind: 'parcel'; parts: string[] };

@@ -37,14 +37,15 @@ async function dragBy(page: Page, handleName: string, right: number, down: numbe
   await page.mouse.move(x + width / 2 + right, y + height / 2 + down, { steps: 3 });
 }
 
+const paragraphs = (count: number) => Array.from({ length: count }, (_, at) => `第 ${at + 1} 段：小区按随机区组排列。`);
 const report = [
   '# 产量报告',
   '相关系数为 0.72*，工具标记 `<quillfen_actions>` 只是引文。',
   '```r\n# 注释不是标题\nlm(yield ~ n)\n```',
   '方法\n---',
-  ...Array.from({ length: 120 }, (_, index) => `第 ${index + 1} 段：小区按随机区组排列，四次重复。`),
+  ...paragraphs(1_200),
   '## 结论',
-  '全量还田增产。',
+  ...paragraphs(40),
 ].join('\n\n');
 
 test('a run writes two files: one is kept and read, the other taken back', async () => {
@@ -90,19 +91,29 @@ test('a run writes two files: one is kept and read, the other taken back', async
   await page.getByRole('button', { name: /^成果预览 · / }).click();
   await shown(pane(page), '真实任务成果');
   await page.keyboard.press('Control+Alt+b');
-  await pane(page).getByRole('button', { name: /检查本地运行轨迹/ }).click();
+  await pane(page)
+    .getByRole('button', { name: /检查本地运行轨迹/ })
+    .click();
   await shown(pane(page), /^最近检查点 #\d+/);
   await page.keyboard.press('Control+j');
   await tab(page.locator('.tool-drawer'), '成果').click();
   await shown(page.locator('.tool-drawer'), '真实任务成果');
   await page.keyboard.press('Control+j');
 
-  await page.locator('.task .deliverable', { hasText: '报告.md' }).getByRole('button', { name: /^打开/ }).first().click();
+  await page
+    .locator('.task .deliverable', { hasText: '报告.md' })
+    .getByRole('button', { name: /^打开/ })
+    .first()
+    .click();
   const reader = page.getByRole('dialog', { name: '报告.md Markdown 阅读器' });
   await shown(reader, '相关系数为 0.72*，工具标记');
-  expect(await reader.locator('.reader-outline .row').allTextContents()).toEqual(['产量报告', '方法', '结论']);
+  await expect
+    .poll(() => reader.locator('.reader-outline .row').allTextContents())
+    .toEqual(['产量报告', '方法', '结论']);
   await button(reader, '结论').click();
-  await expect.poll(async () => (await sizeOf(reader.getByRole('heading', { name: '结论' }))).y).toBeLessThan(820);
+  const distanceFromTop = async () =>
+    Math.abs((await sizeOf(reader.locator('[data-outline="2"]'))).y - (await sizeOf(reader.getByRole('article'))).y);
+  await expect.poll(distanceFromTop).toBeLessThan(20);
   await page.keyboard.press('Escape');
   await reader.waitFor({ state: 'detached' });
 });
@@ -181,6 +192,7 @@ test('files are previewed, found by their content and opened again with their ta
   await shown(preview, '砂姜黑土的容重');
   rmSync(join(app.workspace, '笔记.txt'));
   await leaveAndReturn();
+  await toast(page, '文件或文件夹不存在').waitFor();
   await tab(pane(page), '文件').waitFor();
 });
 
@@ -189,7 +201,9 @@ test('a goal with three steps reaches the next run', async () => {
   const { page } = app;
   await startTask(app);
   await page.keyboard.press('Control+Alt+b');
-  await pane(page).getByRole('button', { name: /^设定长期目标/ }).click();
+  await pane(page)
+    .getByRole('button', { name: /^设定长期目标/ })
+    .click();
   const editor = page.getByRole('region', { name: '任务目标与执行计划' });
   const steps = ['整理小区产量', '方差分析', '撰写报告'];
   for (const title of steps) {
@@ -225,7 +239,8 @@ test('tabs, drags and a changed shortcut, and what a restart keeps of them', asy
   await startTask(app);
   await page.keyboard.press('Control+Alt+b');
   const strip = pane(page).getByRole('tablist', { name: '工作区标签' });
-  const selection = () => strip.getByRole('tab').evaluateAll((tabs) => tabs.map((each) => each.ariaSelected === 'true'));
+  const selection = () =>
+    strip.getByRole('tab').evaluateAll((tabs) => tabs.map((each) => each.ariaSelected === 'true'));
   for (let count = 0; count < 3; count++) await button(page, '新建工作区标签').click();
   await expect.poll(() => strip.evaluate(({ scrollLeft }) => scrollLeft)).toBeGreaterThan(0);
   await tab(strip, '新标签页').nth(1).click();
@@ -254,8 +269,10 @@ test('tabs, drags and a changed shortcut, and what a restart keeps of them', asy
   await dragBy(page, '调整底部面板高度', 0, -300);
   await expect.poll(drawerHeight).toBe(399 + 14);
   await page.mouse.up();
+  await expect.poll(drawerHeight).toBe(399);
+  await page.getByRole('separator', { name: '调整底部面板高度' }).dblclick();
   await page.getByRole('separator', { name: '调整底部面板高度' }).press('ArrowDown');
-  await expect.poll(drawerHeight).toBe(387);
+  await expect.poll(drawerHeight).toBe(288);
   await button(page, '关闭底部工具面板').click();
 
   await page.keyboard.press('Control+Shift+Slash');
@@ -280,5 +297,5 @@ test('tabs, drags and a changed shortcut, and what a restart keeps of them', asy
   await shown(pane(page), '专业能力');
   expect(await paneWidth()).toBe(428);
   await page.keyboard.press('Control+Alt+m');
-  await expect.poll(drawerHeight).toBe(387);
+  await expect.poll(drawerHeight).toBe(288);
 });

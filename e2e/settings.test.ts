@@ -44,7 +44,10 @@ test("a provider's key and model are entered in the form, answer a prompt, and a
 
   await sendPrompt(page, '你好');
   await page.locator('.answer', { hasText: '表单里的模型已经接通' }).waitFor();
-  expect(model.requests[0]).toMatchObject({ headers: { authorization: `Bearer ${KEY}` }, body: { model: 'field-model' } });
+  expect(model.requests[0]).toMatchObject({
+    headers: { authorization: `Bearer ${KEY}` },
+    body: { model: 'field-model' },
+  });
   expect(await stored()).toMatchObject({ configured: true, selectedModels: expect.arrayContaining(['other-model']) });
   expect(readFileSync(join(app.userData, 'quillfen-data.json'), 'utf8')).not.toContain(KEY);
 
@@ -54,7 +57,9 @@ test("a provider's key and model are entered in the form, answer a prompt, and a
   await page.keyboard.press('Escape');
   await button(page, '一键清除').click();
   await button(page, '确认清除').click();
-  await expect.poll(stored).toMatchObject({ hasApiKey: false, configured: false, selectedModels: [], baseUrl: model.baseUrl });
+  await expect
+    .poll(stored)
+    .toMatchObject({ hasApiKey: false, configured: false, selectedModels: [], baseUrl: model.baseUrl });
 });
 
 test('the navigation finds sections, and a choice is stored at once', async () => {

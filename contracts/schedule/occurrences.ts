@@ -50,9 +50,11 @@ function periodsOf(rule: RecurrenceRule, start: number): Periods {
   const withinDay = orElse(byHour, startDate.getUTCHours()).flatMap((hour) =>
     withinHour.map((time) => hour * HOUR_MS + time),
   );
-  const isWantedDay = (time: number) => admits(byDay, weekdayOf(time)) && admits(byMonthDay, new Date(time).getUTCDate());
+  const isWantedDay = (time: number) =>
+    admits(byDay, weekdayOf(time)) && admits(byMonthDay, new Date(time).getUTCDate());
   const isWantedHour = (time: number) => isWantedDay(time) && admits(byHour, new Date(time).getUTCHours());
-  const timesOfDays = (days: number[]) => days.filter(isWantedDay).flatMap((day) => withinDay.map((time) => day + time));
+  const timesOfDays = (days: number[]) =>
+    days.filter(isWantedDay).flatMap((day) => withinDay.map((time) => day + time));
 
   /** Periods shorter than a day pass over an excluded day or hour in one step. */
   function shortPeriods(unit: number, candidates: Periods['candidates']): Periods {

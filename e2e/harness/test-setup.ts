@@ -5,8 +5,12 @@ import type { ApplicationOptions } from '../../main/shell/shell.ts';
 export interface TestSetup extends Pick<ApplicationOptions, 'folders' | 'pageFolder' | 'argv'> {
   browserArgs: string[];
   headless: boolean;
+  /** The port of `startLocalSites`, which then plays the whole internet. */
+  sitesPort?: number;
   /** Base64. Without a key there is no secure storage. */
   secretKey?: string;
+  /** A file that holds the automations' present time as ISO text. Without one they go by the system's clock. */
+  clockFile?: string;
 }
 
 /** What the application's process tells the harness. */

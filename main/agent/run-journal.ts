@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { resolve } from 'node:path';
 import type { RunDiagnostics, SpanEndStatus, TraceSpan } from '../../contracts/diagnostics.ts';
 import type { AgentEvent } from '../../contracts/run.ts';
-import type { TaskStatus } from '../../contracts/task.ts';
+import type { Task, TaskStatus } from '../../contracts/task.ts';
 import type { ToolResult } from '../../contracts/tools.ts';
 import type { JsonObject } from '../../contracts/values.ts';
 import * as checkpoints from './journal/checkpoints.ts';
@@ -21,10 +21,12 @@ export { stableValue } from './journal/stable-value.ts';
 
 export const RUN_JOURNAL_FILE = 'quillfen-runs-v1.sqlite';
 
-/** The durable record of agent runs. Every write is on disk when its call returns. */
+/** The durable record of agent runs. Every write but a snapshot's copy of its task is on disk when its call returns. */
 export class RunJournal {
   readonly filePath: string;
   private connection?: Connection;
+  /** By run. Writing a long task at every snapshot would double a round's cost, and the store has it on disk already. */
+  private readonly unwrittenTasks = new Map<string, Task>();
 
   constructor(
     filePath: string,
@@ -38,6 +40,7 @@ export class RunJournal {
   }
 
   close(): void {
+    for (const runId of this.unwrittenTasks.keys()) this.writeLatestTask(runId);
     this.connection?.close();
     this.connection = undefined;
   }
@@ -51,6 +54,7 @@ export class RunJournal {
   }
 
   finishRun(runId: string, status: TaskStatus): void {
+    this.writeLatestTask(runId);
     this.write((db) => runs.finishRun(db, runId, status));
   }
 
@@ -58,9 +62,10 @@ export class RunJournal {
     return runs.incompleteRuns(this.db);
   }
 
-  /** `taskJson` is the compact JSON text of the event's task, for a caller that has serialised it already. */
-  appendEvent(event: AgentEvent, taskJson?: string): void {
-    this.write((db) => appendEvent(db, event, taskJson));
+  appendEvent(event: AgentEvent): void {
+    this.write((db) => appendEvent(db, event));
+    if (event.type === 'snapshot') this.unwrittenTasks.set(event.runId, event.task);
+    else if (event.type !== 'message-delta') this.unwrittenTasks.delete(event.runId);
   }
 
   /** Answers the checkpoint's sequence number. */
@@ -69,6 +74,7 @@ export class RunJournal {
   }
 
   latestCheckpoint(runId: string): checkpoints.RunCheckpoint | undefined {
+    this.writeLatestTask(runId);
     return checkpoints.latestCheckpoint(this.db, runId);
   }
 
@@ -122,6 +128,12 @@ export class RunJournal {
       effects: receipts.summariseEffects(this.db, run.runId),
       spans: this.spans(run.runId),
     };
+  }
+
+  private writeLatestTask(runId: string): void {
+    const task = this.unwrittenTasks.get(runId);
+    this.unwrittenTasks.delete(runId);
+    if (task) checkpoints.storeLatestTask(this.db, runId, jsonColumn(task));
   }
 
   private get db(): Connection {

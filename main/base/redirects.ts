@@ -5,7 +5,10 @@ export function redirectTarget({ status, headers }: Response, base: string): URL
   const location = status >= 300 && status < 400 && headers.get('location');
   if (!location) return undefined;
   // A header arrives as one character a byte, and sites write Chinese addresses into it as plain UTF-8.
-  return new URL(location.replace(/[\x80-\xff]/g, (byte) => `%${byte.charCodeAt(0).toString(16).toUpperCase()}`), base);
+  return new URL(
+    location.replace(/[\x80-\xff]/g, (byte) => `%${byte.charCodeAt(0).toString(16).toUpperCase()}`),
+    base,
+  );
 }
 
 /** Keys travel in bodies and in headers of their own; another origin gets neither. */

@@ -1,5 +1,6 @@
-import { mkdir, open, rename } from 'node:fs/promises';
+import { mkdir, open, readFile, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { errorCode } from '../../contracts/errors.ts';
 
 /** Replaces a state file in one rename, with the new text on disk first. Callers write one file one at a time. */
 export async function writeStateFile(path: string, value: unknown): Promise<void> {
@@ -20,4 +21,19 @@ export async function setStateFileAside(path: string, now = new Date()): Promise
   const aside = `${path}.unreadable-${now.toISOString().replaceAll(/[:.]/g, '-')}`;
   await rename(path, aside);
   return aside;
+}
+
+/** Nothing for a missing file. One that can't be read, or that `read` rejects, is set aside. */
+export async function loadStateFile<State>(
+  path: string,
+  read: (content: unknown) => State | undefined,
+): Promise<State | undefined> {
+  try {
+    const state = read(JSON.parse(await readFile(path, 'utf8')));
+    if (state !== undefined) return state;
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined;
+  }
+  console.error('Set an unusable state file aside as', await setStateFileAside(path));
+  return undefined;
 }

@@ -1,4 +1,8 @@
+import { setMaxListeners } from 'node:events';
 import { abortError } from '../../contracts/errors.ts';
+
+/** A search has dozens of requests waiting on its run's one signal. Not 0 (no limit): `fetch` refuses such a signal. */
+const MAX_SIGNAL_LISTENERS = 1_000;
 
 export const operationAborted = () => abortError('The operation was aborted');
 
@@ -25,6 +29,7 @@ export async function withinLimits<Result>(
     controller.signal.addEventListener('abort', () => reject(controller.signal.reason)),
   );
   const stop = () => controller.abort(operationAborted());
+  if (signal) setMaxListeners(MAX_SIGNAL_LISTENERS, signal);
   signal?.addEventListener('abort', stop, { once: true });
   const timer = timeout && setTimeout(() => controller.abort(new Error(timeout.message)), timeout.ms);
   try {

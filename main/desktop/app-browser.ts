@@ -14,6 +14,7 @@ import {
   SEND_BINDING,
 } from '../../contracts/wire.ts';
 import { AppWindow, type Outgoing } from './app-window.ts';
+import { EventSeries, type Revision } from './event-series.ts';
 import { type Browser, type BrowserOptions, launchBrowser, profileFlags } from './launch-browser.ts';
 import { PageServer } from './page-server.ts';
 import { isTrustedRendererIpcEvent, isTrustedRendererLocation, UNTRUSTED_SENDER } from './renderer-boundary.ts';
@@ -50,6 +51,7 @@ export class AppBrowser {
   private browser?: Browser;
   private preload = '';
   private readonly server: PageServer;
+  private readonly series = new EventSeries((message) => this.pack(message));
   private readonly windows = new Map<string, AppWindow>();
   private readonly handlers = new Map<string, Handler>();
   private readonly listeners = new Map<string, Handler>();
@@ -129,8 +131,9 @@ export class AppBrowser {
     this.listeners.set(channel, listener);
   }
 
-  broadcast(event: string, payload: unknown): void {
+  broadcast(event: string, payload: unknown, revision?: Revision): void {
     const windows = this.appWindows;
+    if (revision) return this.series.send(windows, event, payload, revision);
     if (windows.length === 0) return;
     const message = this.pack({ kind: 'event', name: event, payload });
     for (const window of windows) window.deliver(message);
@@ -258,7 +261,7 @@ export class AppBrowser {
     const window = this.windows.get(sessionId);
     if (!window) return;
     this.windows.delete(sessionId);
-    window.isClosed = true;
+    window.noteClosed();
     await sleep(SHUTDOWN_GRACE_MS);
     const isAlive = await browser.connection.root.send('Browser.getVersion').then(
       () => true,
@@ -268,7 +271,7 @@ export class AppBrowser {
   }
 
   private noteExit(browser: Browser): void {
-    for (const window of this.windows.values()) window.isClosed = true;
+    for (const window of this.windows.values()) window.noteClosed();
     this.windows.clear();
     this.opening.length = 0;
     if (this.browser !== browser) return;

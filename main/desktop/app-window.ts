@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
 import type { EditCommand } from '../../contracts/window.ts';
 import { FILES_FUNCTION, RECEIVE_FUNCTION } from '../../contracts/wire.ts';
@@ -24,6 +25,7 @@ export class AppWindow {
 
   private readonly contexts = new Map<number, Protocol.Runtime.ExecutionContextDescription>();
   private isReloading = false;
+  private documentLife = new AbortController();
 
   constructor(
     private readonly browser: DevToolsSession,
@@ -40,6 +42,8 @@ export class AppWindow {
     page.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return;
       this.address = frame.url;
+      this.documentLife.abort();
+      this.documentLife = new AbortController();
       this.onLoadStarted?.();
     });
     page.on('Page.frameStartedNavigating', ({ frameId }) => (this.isReloading ||= frameId === targetId));
@@ -47,6 +51,17 @@ export class AppWindow {
     page.on('Page.domContentEventFired', () => this.prepareDocument());
     page.on('Page.javascriptDialogOpening', ({ type }) => type === 'beforeunload' && this.answerUnload());
     page.on('Inspector.targetCrashed', () => page.post('Page.reload'));
+  }
+
+  /** Fires when the present document is gone: whatever main holds for it can go too. */
+  get documentEnded(): AbortSignal {
+    setMaxListeners(0, this.documentLife.signal);
+    return this.documentLife.signal;
+  }
+
+  noteClosed(): void {
+    this.isClosed = true;
+    this.documentLife.abort();
   }
 
   describeSender(contextId: number): MessageSender | undefined {

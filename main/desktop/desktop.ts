@@ -2,6 +2,7 @@
 
 export { AppBrowser, type AppBrowserOptions, type WindowSize } from './app-browser.ts';
 export type { AppWindow } from './app-window.ts';
+export type { Revision } from './event-series.ts';
 export { findBrowser } from './find-browser.mjs';
 export { openSecretStore } from './keyring.ts';
 export type { BrowserOptions } from './launch-browser.ts';

@@ -3,6 +3,8 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
+import { promisify } from 'node:util';
+import { deflateRaw } from 'node:zlib';
 import type { Protocol } from 'devtools-protocol';
 import { APP_ADDRESS } from '../../contracts/wire.ts';
 import { isTrustedRendererLocation } from './renderer-boundary.ts';
@@ -33,7 +35,7 @@ const CONTENT_SECURITY_POLICY = [
   "form-action 'none'",
 ].join('; ');
 
-const PARCEL_PART_BYTES = 4 * 1024 * 1024;
+const PARCEL_PART_BYTES = 1024 * 1024;
 /** A parcel that no page fetched in this time belongs to a page that has gone. */
 const PARCEL_LIFETIME_MS = 120_000;
 
@@ -59,7 +61,7 @@ function rangeAnswer(body: Buffer, range: string | undefined, headers: Record<st
 
 export class PageServer {
   /** Bodies that are served once, by address. */
-  private readonly handouts = new Map<string, { body: Buffer; type: string; expiry: NodeJS.Timeout }>();
+  private readonly handouts = new Map<string, { body: Promise<Buffer>; type: string; expiry: NodeJS.Timeout }>();
 
   constructor(private readonly pageFolder: string) {}
 
@@ -67,14 +69,16 @@ export class PageServer {
   holdParcel(bytes: Buffer): string[] {
     const parts: string[] = [];
     for (let start = 0; start < bytes.length; start += PARCEL_PART_BYTES) {
-      parts.push(this.hold(bytes.subarray(start, start + PARCEL_PART_BYTES), 'application/octet-stream'));
+      // The pipe is slower than deflating, which runs on other threads.
+      const deflated = promisify(deflateRaw)(bytes.subarray(start, start + PARCEL_PART_BYTES), { level: 1 });
+      parts.push(this.hold(deflated, 'application/octet-stream'));
     }
     return parts;
   }
 
   /** Holds a document for a window without the bridge. Its address can't be guessed, so no page can go there. */
   holdDocument(html: string): string {
-    return this.hold(Buffer.from(html), 'text/html; charset=utf-8');
+    return this.hold(Promise.resolve(Buffer.from(html)), 'text/html; charset=utf-8');
   }
 
   /** A refused document gets status 204, which leaves its window where it is. */
@@ -83,13 +87,13 @@ export class PageServer {
     if (handout) {
       this.handouts.delete(request.url);
       clearTimeout(handout.expiry);
-      return answer(200, handout.body, { 'content-type': handout.type });
+      return answer(200, await handout.body, { 'content-type': handout.type });
     }
     if (resourceType !== 'Document') return this.file(new URL(request.url).pathname, request.headers.Range);
     return isTrustedRendererLocation(APP_ADDRESS, request.url) ? this.file('/index.html') : answer(204);
   }
 
-  private hold(body: Buffer, type: string): string {
+  private hold(body: Promise<Buffer>, type: string): string {
     const address = `${APP_ADDRESS}once/${randomUUID()}`;
     const expiry = setTimeout(() => this.handouts.delete(address), PARCEL_LIFETIME_MS).unref();
     this.handouts.set(address, { body, type, expiry });

@@ -11,7 +11,7 @@ const CONCEPTS: [tag: string, chinese: string, english: string][] = [
   ['salinity', '盐渍|盐碱|盐分|电导率', 'salinity|saline|salini[sz]ation|electrical conductivity'],
   ['bulk-density', '容重', 'bulk density'],
   ['porosity', '孔隙', 'porosity'],
-  ['aggregate', '团聚体', 'aggregates?|aggregation'],
+  ['aggregate', '团聚体', '(?:macro|micro)?aggregates?|aggregation'],
   ['texture', '质地|黏粒|粘粒', 'texture|clay'],
   ['cation-exchange', '阳离子交换', 'cation exchange|cec'],
   ['moisture', '含水|墒情|持水', 'moisture|water content|water holding|water retention'],

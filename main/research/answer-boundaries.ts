@@ -19,6 +19,8 @@ const CLAIMS_OF_ABSENCE: [RegExp, string][] = [
   [/英文(?:文献)?库[^\n。！？]{0,24}无法区分同名/g, '英文库中的同名记录尚未完成消歧'],
 ];
 const TOTAL_COUNT = /(?:共|一共|总计|只有|仅有|仅) *(\d+) *篇(?:论文|文献)?/g;
+/** "并非完整清单" admits the limit, and rewriting it would deny the checks. */
+const COMPLETE_LIST = /(?<!(?:不是|非|不代表|不等于|不构成|不能视为)(?:一份)?)完整清单/g;
 const PUBLISHED_COUNT = /(?:发了|发表了) *(\d+) *篇/g;
 
 function boundClaimsOfCompleteness(text: string, verifiedCount: number): string {
@@ -27,7 +29,7 @@ function boundClaimsOfCompleteness(text: string, verifiedCount: number): string 
     Number(count) === verifiedCount ? `本轮已核验 ${count} 篇` : claim;
   return text
     .replace(TOTAL_COUNT, boundCount)
-    .replaceAll('完整清单', '本轮已核验清单')
+    .replace(COMPLETE_LIST, '本轮已核验清单')
     .replace(PUBLISHED_COUNT, boundCount);
 }
 

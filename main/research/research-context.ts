@@ -84,9 +84,7 @@ function section(tag: string, lines: string[]): string {
 }
 
 function portalList({ sources }: ResearchSearchResponse): string {
-  return sources
-    .flatMap(({ source, queryUrl }) => (queryUrl ? `${sourceLabel(source)}: ${queryUrl}` : []))
-    .join('\n');
+  return sources.flatMap(({ source, queryUrl }) => (queryUrl ? `${sourceLabel(source)}: ${queryUrl}` : [])).join('\n');
 }
 
 function linesWithoutRecords(response: ResearchSearchResponse): string[] {

@@ -37,6 +37,7 @@ async function attempt(step: () => unknown): Promise<void> {
 }
 
 async function passCheckpoint(shell: Shell): Promise<void> {
+  shell.stopAutomationTimer?.();
   const runs = shell.runs.close();
   shell.windows.beginQuit();
   for (const compaction of shell.contextCompactions.values()) compaction.abort();
@@ -44,7 +45,11 @@ async function passCheckpoint(shell: Shell): Promise<void> {
   const closingSteps = [
     () => shell.mcpRegistry.dispose(),
     () => shell.runs.abortAll(),
+    () => shell.researchBrowser.closeAll(),
+    () => shell.webBrowser.close(),
     () => shell.runJournal.close(),
+    () => shell.dictation.cancel(),
+    () => shell.automationRegistry.flush(),
     () => shell.store.flush(),
     () => shell.windows.closeBrowser(),
   ];

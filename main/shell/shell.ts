@@ -3,6 +3,7 @@
 import type { SecretStore } from '../base/secret-store.ts';
 import type { BrowserOptions, SystemServices, UserFolders } from '../desktop/desktop.ts';
 import type { AttachmentIntake } from './attachments/attachment-intake.ts';
+import type { Network } from './browser/web-services.ts';
 import type { DeepLinkInbox } from './deep-links.ts';
 import type { Approvals } from './run-host/approvals.ts';
 import type { QuestionCards } from './run-host/question-cards.ts';
@@ -16,10 +17,13 @@ export interface ApplicationOptions {
   argv: string[];
   folders: UserFolders;
   browser: Omit<BrowserOptions, 'profile'>;
+  network?: Network;
   pageFolder: string;
   system: SystemServices;
   openSecrets: () => Promise<SecretStore>;
   exit: (code: number) => void;
+  /** By default the system's clock, looked at every 15 seconds. */
+  automationClock?: { now: () => number; tickMs: number };
 }
 
 export interface Shell extends Services {
@@ -33,6 +37,7 @@ export interface Shell extends Services {
   questionCards: QuestionCards;
   /** The manual compactions in progress, by task id. */
   contextCompactions: Map<string, AbortController>;
+  stopAutomationTimer?: () => void;
   /** Enters the quit checkpoint, whoever asks. */
   quit: () => void;
 }

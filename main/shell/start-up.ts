@@ -1,6 +1,8 @@
 import { join } from 'node:path';
 import { AppBrowser, singleInstance } from '../desktop/desktop.ts';
 import { AttachmentIntake } from './attachments/attachment-intake.ts';
+import { startAutomationTimer } from './automations/automations.ts';
+import { connectBrowser } from './browser/connect-browser.ts';
 import { DeepLinkInbox, deepLinkFromArgv } from './deep-links.ts';
 import { createQuit } from './quit-checkpoint.ts';
 import { registerIpc } from './requests/register-ipc.ts';
@@ -33,6 +35,8 @@ function assembleShell(options: ApplicationOptions, services: Services, windows:
   };
   windows.closeBehavior = () => store.publicSettings().windowCloseBehavior;
   windows.onAllClosed = shell.quit;
+  connectBrowser(shell);
+  services.automationRegistry.onChange = (records) => windows.sendToMainWindow('automationEvent', records);
   return shell;
 }
 
@@ -71,6 +75,7 @@ export async function startApplication(options: ApplicationOptions): Promise<voi
   shell.deepLinks.receive(deepLinkFromArgv(options.argv));
   await windows.focusMainWindow();
   shell.runs.pump();
+  shell.stopAutomationTimer = startAutomationTimer(shell);
   announceStart(shell);
   if (!options.browser.headless) unwaited('Failed to register the link scheme', options.system.registerScheme());
 }

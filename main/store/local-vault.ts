@@ -139,7 +139,8 @@ export class LocalVault {
     const vaultId = await restorableVaultId(vaultFolder);
     const key = parseRecoveryKey(recoveryKey);
     const { newest, hasEntries } = await callWorker('readLatestSnapshot', { vaultFolder, vaultId, key });
-    if (!newest) throw new Error(hasEntries ? '恢复密钥不正确，或同步快照已损坏。' : '该加密空间还没有可恢复的同步快照。');
+    if (!newest)
+      throw new Error(hasEntries ? '恢复密钥不正确，或同步快照已损坏。' : '该加密空间还没有可恢复的同步快照。');
 
     await restore(newest.payload);
     await createFolder(deviceFolder(vaultFolder, this.config.device.id));
@@ -160,7 +161,8 @@ export class LocalVault {
     return this.syncChain(async () => {
       const identityId = this.requireIdentity().id;
       const { medium, vaultPath: vaultFolder, vaultId = '', device } = this.config;
-      if (medium !== 'folder' || !vaultFolder) throw new Error('当前为仅本机模式，请先选择同步文件夹、NAS 或移动硬盘。');
+      if (medium !== 'folder' || !vaultFolder)
+        throw new Error('当前为仅本机模式，请先选择同步文件夹、NAS 或移动硬盘。');
       const sequence = this.config.sequence + 1;
       try {
         const key = this.masterKey();
@@ -200,7 +202,8 @@ export class LocalVault {
     const { identity, medium, vaultPath, lastError } = config;
     if (!identity) return { phase: 'unconfigured', storageLabel: '尚未创建本地身份' };
     if (medium === 'local') return { phase: 'local', storageLabel: '仅此电脑' };
-    if (!vaultPath || !(await this.isFolderPresent(vaultPath))) return { phase: 'missing', storageLabel: '同步介质不可用' };
+    if (!vaultPath || !(await this.isFolderPresent(vaultPath)))
+      return { phase: 'missing', storageLabel: '同步介质不可用' };
     return { phase: lastError ? 'error' : 'ready', storageLabel: basename(dirname(vaultPath)) || vaultPath };
   }
 

@@ -54,6 +54,7 @@ import { byLatestUpdate, childTasks, removeTasks, taskTree } from './tasks/task-
 import { TaskSearchIndex } from './tasks/task-search.ts';
 import { setTreeArchived, setTreeEnvironment } from './tasks/task-tree.ts';
 import { unseal } from './unseal.ts';
+import { type RestoreCounts, restoreSnapshot } from './vault/restore.ts';
 
 export const STORE_FILE = 'quillfen-data.json';
 const DEFAULT_PROJECT_FOLDER = 'Quillfen Workspace';
@@ -117,6 +118,19 @@ export class VeskStore {
   /** Waits for the writes under way without asking for another. */
   async flush(): Promise<void> {
     await this.loadedFile?.flush();
+  }
+
+  /** A read-only store that found no usable copy is empty, and must not be taken for the user's data. */
+  assertHoldsUserData(): void {
+    if (!this.file.dataRecovery.recoveredFrom) this.file.assertWritable();
+  }
+
+  async restoreVaultSnapshot(payload: unknown): Promise<RestoreCounts> {
+    const { secrets, platform } = this;
+    const context = { secrets, platform, projectFolder: this.currentWorkspacePath(), isBusy: this.isBusy.bind(this) };
+    const counts = restoreSnapshot(this.data, payload, context);
+    await this.persist();
+    return counts;
   }
 
   // Settings and model providers

@@ -13,7 +13,7 @@ export async function testLookup(host: string): Promise<string[]> {
 export function localNetwork(port: number) {
   return {
     lookup: testLookup,
-    fetch(url: string | URL, init?: RequestInit): Promise<Response> {
+    fetch(this: void, url: string | URL, init?: RequestInit): Promise<Response> {
       const headers = new Headers(init?.headers);
       headers.set(MEANT_URL_HEADER, new URL(url).href);
       return fetch(`http://127.0.0.1:${port}/`, { ...init, headers });

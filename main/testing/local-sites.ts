@@ -21,14 +21,17 @@ export type SiteAnswer =
   | string
   | { status?: number; headers?: Record<string, string>; body?: string | Uint8Array; json?: unknown }
   | undefined;
-export type SiteRoute = SiteAnswer | ((request: SiteRequest, response: ServerResponse) => SiteAnswer | Promise<SiteAnswer>);
+export type SiteRoute =
+  SiteAnswer | ((request: SiteRequest, response: ServerResponse) => SiteAnswer | Promise<SiteAnswer>);
 
 const TLS_HANDSHAKE_BYTE = 0x16;
 
 function send(response: ServerResponse, answer: NonNullable<SiteAnswer>): void {
-  const { status = 200, headers = {}, body = '', json = undefined } = typeof answer === 'string' ? { body: answer } : answer;
+  const { status = 200, headers = {}, body = '', json } = typeof answer === 'string' ? { body: answer } : answer;
   const type = json === undefined ? 'text/html; charset=utf-8' : 'application/json';
-  response.writeHead(status, { 'content-type': type, ...headers }).end(json === undefined ? body : JSON.stringify(json));
+  response
+    .writeHead(status, { 'content-type': type, ...headers })
+    .end(json === undefined ? body : JSON.stringify(json));
 }
 
 /** Routes are found by "host/path", then by "host", then under "*". The server ends with the test. */
@@ -39,7 +42,9 @@ export async function startLocalSites(routes: Record<string, SiteRoute>) {
     const url = new URL(headers[MEANT_URL_HEADER]?.toString() ?? `${scheme}://${headers.host}${incoming.url}`);
     const request = { url, method, headers, body: await text(incoming).catch(() => '') };
     requests.push(request);
-    const route = routes[url.hostname + url.pathname] ?? routes[url.hostname] ?? routes['*'] ?? { status: 404, body: 'not found' };
+    const route = routes[url.hostname + url.pathname] ??
+      routes[url.hostname] ??
+      routes['*'] ?? { status: 404, body: 'not found' };
     const answer = typeof route === 'function' ? await route(request, response) : route;
     if (answer !== undefined) send(response, answer);
   };
@@ -65,3 +70,14 @@ export async function startLocalSites(routes: Record<string, SiteRoute>) {
 }
 
 export type LocalSites = Awaited<ReturnType<typeof startLocalSites>>;
+
+/** A route whose page never ends. */
+export const endlessPage: SiteRoute = (_, response) => {
+  const paragraph = `<p>${'endless '.repeat(8_000)}</p>`;
+  const writeMore = (error?: Error | null) => error ?? setTimeout(() => response.write(paragraph, writeMore), 1);
+  response.writeHead(200, { 'content-type': 'text/html' });
+  writeMore();
+  return undefined;
+};
+
+export const redirectTo = (location: string, status = 302): SiteAnswer => ({ status, headers: { location } });

@@ -1,7 +1,10 @@
 import type { AgentToolDefinition } from '../../contracts/tools.ts';
 import type { AgentTool } from './define-tool.ts';
+import { automationTools } from './families/automations.ts';
 import { collaborationTools } from './families/collaboration.ts';
 import { planningTools } from './families/planning/planning.ts';
+import { webPageTools } from './families/web-pages.ts';
+import { searchTools } from './families/search/search.ts';
 import { workspaceReadTools } from './families/workspace-read/workspace-read.ts';
 import { workspaceWriteTools } from './families/workspace-write/workspace-write.ts';
 import type { AgentToolServices } from './services.ts';
@@ -13,6 +16,9 @@ const FAMILIES: AgentTool[][] = [
   workspaceReadTools,
   workspaceWriteTools,
   collaborationTools,
+  searchTools,
+  webPageTools,
+  automationTools,
 ];
 
 const toolsByName = new Map<string, AgentTool>(FAMILIES.flat().map((tool) => [tool.name, tool]));

@@ -1,6 +1,7 @@
 // The one record through which a run reaches the rest of the application. The run host builds it for each turn, with
 // the task and its workspace closed over. An absent member is a capability that this turn is not offered.
 
+import type { AutomationInput, AutomationRecord } from '../../contracts/automations.ts';
 import type { ActivitySearchProgress, RetrievalProgress } from '../../contracts/retrieval.ts';
 import type {
   AttachmentRecord,
@@ -12,6 +13,11 @@ import type {
 } from '../../contracts/task.ts';
 import type { AgentToolDefinition, ApprovalDraft, ToolCall, ToolResult } from '../../contracts/tools.ts';
 import type { RunJournal } from '../agent/run-journal.ts';
+import type { AgentReachQueryInput, AgentReachResult, AgentReachStatus } from '../research/agent-reach.ts';
+import type { BrowserActionResult, BrowserCloseResult } from '../research/research-browser.ts';
+import type { WebPage, WebResearchEngine } from '../research/web-research.ts';
+import type { ResearchEngine } from '../research/research.ts';
+import type { TerminologyEngine } from '../research/terminology.ts';
 import type { ChangeCapture, TrackedChange } from '../workspace/change-control.ts';
 
 export interface UserInputDraft {
@@ -70,6 +76,13 @@ export interface ExternalContentPolicy {
   untrustedContent?: { sources: readonly string[]; observations: number; suspiciousObservations: number };
 }
 
+/** Where an automation that the agent creates runs, unless the call says otherwise. */
+export interface AutomationContext {
+  taskId: string;
+  workspacePath: string;
+  timezone: string;
+}
+
 export interface ChangeSetServices {
   beginChangeSet: (paths: string[]) => Promise<ChangeCapture>;
   finalizeChangeSet: (capture: ChangeCapture) => Promise<TrackedChange[]>;
@@ -80,6 +93,22 @@ export interface ChangeSetServices {
 export interface AgentToolServices extends Partial<ChangeSetServices> {
   runJournal?: RunJournal;
   multimodalCacheRoot?: string;
+
+  // The open web
+  webSearch?: WebResearchEngine['search'];
+  readWebPage?: (url: string, signal?: AbortSignal) => Promise<WebPage>;
+  inspectAgentReach?: (signal?: AbortSignal) => Promise<AgentReachStatus>;
+  queryAgentReach?: (input: AgentReachQueryInput, signal?: AbortSignal) => Promise<AgentReachResult>;
+  browserOpenPage?: (url: string, signal?: AbortSignal) => Promise<BrowserActionResult>;
+  browserInspectPage?: () => Promise<BrowserActionResult>;
+  browserClick?: (targetId: string) => Promise<BrowserActionResult>;
+  browserType?: (targetId: string, text: string) => Promise<BrowserActionResult>;
+  browserClose?: () => BrowserCloseResult;
+
+  // Literature and terms
+  researchSearch?: ResearchEngine['search'];
+  researchBatchSearch?: ResearchEngine['searchBatch'];
+  terminologySearch?: TerminologyEngine['search'];
 
   // Extensions
   readSkillReference?: (request: SkillReferenceRequest) => Promise<SkillReferenceResult>;
@@ -93,6 +122,14 @@ export interface AgentToolServices extends Partial<ChangeSetServices> {
   /** Plan mode only. */
   requestUserInput?: (draft: UserInputDraft, signal?: AbortSignal) => Promise<UserInputResponse>;
   consumeSteering?: () => Promise<SteeringMessage | undefined>;
+
+  // Automations
+  automationContext?: AutomationContext;
+  listAutomations?: () => Promise<AutomationRecord[]>;
+  saveAutomation?: (input: AutomationInput) => Promise<AutomationRecord>;
+  setAutomationStatus?: (id: string, status: 'active' | 'paused') => Promise<AutomationRecord>;
+  runAutomationNow?: (id: string) => Promise<AutomationRecord[]>;
+  deleteAutomation?: (id: string) => Promise<void>;
 
   // Main tasks only: a sub-task can't delegate again
   inspectCollaborationTasks?: () => Promise<CollaborationResult[]>;

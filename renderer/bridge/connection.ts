@@ -1,3 +1,4 @@
+import { applyJsonPatch } from '../../contracts/json-patch.ts';
 import {
   BRIDGE_CHANNELS,
   type DesktopNotification,
@@ -14,8 +15,13 @@ export interface Connection {
   subscribe: (event: string, listener: Listener) => () => void;
 }
 
+async function fetchPart(address: string): Promise<ArrayBuffer> {
+  const { body } = await fetch(address);
+  return new Response(body?.pipeThrough(new DecompressionStream('deflate-raw'))).arrayBuffer();
+}
+
 async function fetchParcel(parts: string[]): Promise<MainMessage> {
-  const bodies = await Promise.all(parts.map(async (part) => (await fetch(part)).arrayBuffer()));
+  const bodies = await Promise.all(parts.map(fetchPart));
   const decoder = new TextDecoder();
   return JSON.parse(bodies.map((body) => decoder.decode(body, { stream: true })).join(''));
 }
@@ -24,6 +30,7 @@ async function fetchParcel(parts: string[]): Promise<MainMessage> {
 export function connect(send: (text: string) => void): Connection {
   const calls = new Map<number, { resolve: Listener; reject: (error: Error) => void }>();
   const listeners = new Map<string, Set<Listener>>();
+  const latestOfSeries = new Map<string, unknown>();
   let lastCallId = 0;
   let backlog: Promise<void> | undefined;
 
@@ -45,8 +52,18 @@ export function connect(send: (text: string) => void): Connection {
     }
   }
 
+  function revise({ name, series, isLast, patch }: MainMessage & { kind: 'revision' }): void {
+    // Meant for the document before this one; main sends the next event whole.
+    if (!latestOfSeries.has(series) && !(patch && 'value' in patch)) return;
+    const payload = applyJsonPatch(latestOfSeries.get(series), patch);
+    if (isLast) latestOfSeries.delete(series);
+    else latestOfSeries.set(series, payload);
+    emit(name, payload);
+  }
+
   function handle(message: MainMessage): void {
     if (message.kind === 'event') emit(message.name, message.payload);
+    if (message.kind === 'revision') revise(message);
     if (message.kind === 'notification') notify(message.id, message.notification);
     if (message.kind === 'answer') calls.get(message.id)?.resolve(message.value);
     if (message.kind === 'failure') calls.get(message.id)?.reject(new Error(message.message));

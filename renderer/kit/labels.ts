@@ -107,5 +107,7 @@ export const primarySlashCommandIds: readonly string[] = ['model', 'status', 'go
 
 /** What the user is told of a failure: its own message, else the name of the action that failed. */
 export function failureText(error: unknown, fallback: string): string {
-  return (error instanceof Error && error.message) || fallback;
+  const message = error instanceof Error ? error.message : '';
+  // The system's own words for a missing file are English and name its whole path.
+  return message.startsWith('ENOENT:') ? '文件或文件夹不存在，可能已被移动或删除。' : message || fallback;
 }

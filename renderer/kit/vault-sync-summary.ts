@@ -6,7 +6,7 @@ import {
   UserCircleIcon,
   WarningIcon,
 } from '@phosphor-icons/react';
-import type { VaultState } from '../../contracts/vault.ts';
+import type { VaultPhase, VaultState } from '../../contracts/vault.ts';
 import { formatRelativeTime } from './time.ts';
 
 export interface VaultSyncSummary {
@@ -14,6 +14,12 @@ export interface VaultSyncSummary {
   detail: string;
   icon: Icon;
 }
+
+export const vaultPhaseTones: Partial<Record<VaultPhase, string>> = {
+  ready: 'good',
+  missing: 'caution',
+  error: 'danger',
+};
 
 export function vaultSyncSummary({ identity, phase, lastSyncAt, lastError }: VaultState): VaultSyncSummary {
   if (!identity) return { title: '尚未创建本地身份', detail: '任务和设置仍安全保存在此电脑', icon: UserCircleIcon };

@@ -12,7 +12,8 @@ function asksForBrowser({ taskId, phase }: { taskId?: unknown; phase?: unknown }
 
 export function relayBrowserState(shell: Shell, state: ControlledBrowserState): void {
   if (state.taskId && state.taskId !== selectShownTaskId(shell.store.get())) return;
-  if (asksForBrowser(state)) announceBrowserAddress(state);
+  // Only a portal's address waits to be loaded; the agent's is loading already, in the page that the panel will show.
+  if (!state.taskId) announceBrowserAddress(state);
   else window.dispatchEvent(new CustomEvent(OPEN_BROWSER_EVENT, { detail: state }));
 }
 

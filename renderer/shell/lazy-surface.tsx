@@ -1,12 +1,12 @@
 // Not `lazy`: a suspended boundary is revealed no sooner than 300 ms later, and a panel inside a pane would wait twice.
 
-import { type ComponentType, useSyncExternalStore } from 'react';
+import { type ComponentType, type FunctionComponent, useSyncExternalStore } from 'react';
 
 /** A component that loads on first use. It draws nothing until then; a failure to load reaches the next boundary. */
 export function surface<Name extends string, Props extends object>(
   load: () => Promise<Record<Name, ComponentType<Props>>>,
   name: Name,
-): ComponentType<Props> {
+): FunctionComponent<Props> {
   let outcome: { View: ComponentType<Props> } | { failure: unknown } | undefined;
   let loading: Promise<unknown> | undefined;
 

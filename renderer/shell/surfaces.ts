@@ -33,8 +33,12 @@ export interface ToolPanelProps {
 
 /** These take no properties: they read the shell's state and call its operations. */
 export const surfaces: Partial<Record<SurfaceId, ComponentType>> = {
+  customize: surface(() => import('../panels/extensions/CustomizePage.tsx'), 'CustomizePage'),
   library: surface(() => import('./library/LibraryPage.tsx'), 'LibraryPage'),
   images: surface(() => import('./library/ImagesPage.tsx'), 'ImagesPage'),
+  automations: surface(() => import('../panels/automations/AutomationCenter.tsx'), 'AutomationCenter'),
+  account: surface(() => import('../panels/vault/LocalAccountPage.tsx'), 'LocalAccountPage'),
+  research: surface(() => import('../panels/research/ResearchLibraryPage.tsx'), 'ResearchLibraryPage'),
   goal: surface(() => import('../panels/goal/GoalPlanEditor.tsx'), 'GoalPlanEditor'),
   rightWorkspace: surface(() => import('../panels/workspace/RightWorkspace.tsx'), 'RightWorkspace'),
   toolDrawer: surface(() => import('../panels/workspace/ToolDrawer.tsx'), 'ToolDrawer'),
@@ -45,6 +49,7 @@ export const surfaces: Partial<Record<SurfaceId, ComponentType>> = {
 /** Shown by the right workspace and by the bottom drawer. */
 export const toolPanels: Partial<Record<ToolView, ComponentType<ToolPanelProps>>> = {
   files: surface(() => import('../panels/files/WorkspaceBrowser.tsx'), 'WorkspaceBrowser'),
+  browser: surface(() => import('../panels/browser/BrowserPanel.tsx'), 'BrowserPanel'),
   preview: surface(() => import('../panels/workspace/DeliverablesPanel.tsx'), 'DeliverablesPanel'),
   changes: surface(() => import('../panels/changes/TaskChangesPanel.tsx'), 'TaskChangesTool'),
 };

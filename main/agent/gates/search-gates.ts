@@ -3,7 +3,10 @@
 import type { RetrievalPlan } from '../../../contracts/plans.ts';
 import { refusals } from '../../../contracts/refusals.ts';
 import { asList, asText, trimmedText } from '../../../contracts/values.ts';
-import { normalizeRetrievalQuery as normalizedPlannedQuery } from '../../guards/retrieval-falsification.ts';
+import {
+  materializeChallengeQuery,
+  normalizeRetrievalQuery as normalizedPlannedQuery,
+} from '../../guards/retrieval-falsification.ts';
 import {
   nextUnrunPlannedQuery,
   plannedRetrievalQueryAllowed,
@@ -78,11 +81,21 @@ function resolveQuery({ intent, retrievalEvidence: evidence }: Attempt, plan: Re
   return planned;
 }
 
+/** Planning adds words to a counter-search that lacks them. A model that repeats its own wording has omitted nothing. */
+function asPlanned({ queries, objective }: RetrievalPlan, supplied: string): string {
+  const completed = queries.find(
+    ({ query, stance, purpose }) =>
+      stance === 'challenge' && query !== supplied && query === materializeChallengeQuery(supplied, purpose, objective),
+  );
+  return completed?.query ?? supplied;
+}
+
 export function requirePlannedBatch({ retrievalPlan: plan, intent, retrievalEvidence }: Attempt, call: Call): void {
   if (!plan) throw new Error(refusals.batchPlanMissing());
   const supplied = asList(call.args.queries)
     .map((query) => trimmedText(query))
-    .filter(Boolean);
+    .filter(Boolean)
+    .map((query) => asPlanned(plan, query));
   if (supplied.length === 0) throw new Error(refusals.batchEmpty());
 
   const anchors = retrievalEvidence.evidenceDerivedQueryAnchors;
@@ -94,6 +107,7 @@ export function requirePlannedBatch({ retrievalPlan: plan, intent, retrievalEvid
   const suppliedKeys = new Set(supplied.map(normalizedPlannedQuery));
   const omitted = plannedQueries(plan, 'research').filter((query) => !suppliedKeys.has(normalizedPlannedQuery(query)));
   if (omitted.length > 0) throw new Error(refusals.batchIncomplete(omitted.length));
+  rewriteArguments(call, { queries: supplied });
 }
 
 export async function requirePlannedPerson(attempt: Attempt, call: Call): Promise<void> {

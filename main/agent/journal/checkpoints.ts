@@ -35,14 +35,14 @@ export function writeCheckpoint(
   return sequence;
 }
 
-/** A run keeps one copy of its task, not one for each event. The row of the older copy stays. */
-export function emptyLatestTaskCheckpoint(db: Connection, runId: string): void {
+/** Sets the state of the run's latest checkpoint of its task. A run keeps one copy; the rows of older ones stay. */
+export function storeLatestTask(db: Connection, runId: string, taskJson: string): void {
   db.run(
-    `UPDATE checkpoints SET state_json = 'null' WHERE rowid = (
+    `UPDATE checkpoints SET state_json = :taskJson WHERE rowid = (
        SELECT rowid FROM checkpoints
        WHERE run_id = :runId AND phase IN ('snapshot', 'completed', 'failed', 'cancelled')
        ORDER BY sequence DESC LIMIT 1)`,
-    { runId },
+    { runId, taskJson },
   );
 }
 

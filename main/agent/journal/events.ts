@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentEvent } from '../../../contracts/run.ts';
-import { emptyLatestTaskCheckpoint, writeCheckpoint } from './checkpoints.ts';
+import { storeLatestTask, writeCheckpoint } from './checkpoints.ts';
 import { boundedText, jsonColumn } from './column-values.ts';
 import type { Connection } from './connection.ts';
 import { finishRun, startRun } from './runs.ts';
@@ -18,7 +18,8 @@ function payloadOf(event: AgentEvent): object {
   }
 }
 
-export function appendEvent(db: Connection, event: AgentEvent, taskJson: string | undefined): void {
+/** A snapshot's checkpoint is written without its task; `storeLatestTask` fills it in. */
+export function appendEvent(db: Connection, event: AgentEvent): void {
   const { runId, taskId, type } = event;
   startRun(db, runId, taskId, type === 'message-delta' ? 'running' : event.task.status);
   db.run(
@@ -28,8 +29,8 @@ export function appendEvent(db: Connection, event: AgentEvent, taskJson: string 
   );
   if (type === 'message-delta') return;
 
-  emptyLatestTaskCheckpoint(db, runId);
-  writeCheckpoint(db, runId, taskId, type, taskJson ?? jsonColumn(event.task));
+  storeLatestTask(db, runId, 'null');
+  writeCheckpoint(db, runId, taskId, type, type === 'snapshot' ? 'null' : jsonColumn(event.task));
   if (type === 'snapshot') return;
   finishRun(db, runId, type === 'failed' && event.task.status === 'budget_exhausted' ? 'budget_exhausted' : type);
 }

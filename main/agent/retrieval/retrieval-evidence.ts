@@ -117,7 +117,8 @@ function recordSearch(evidence: RetrievalEvidence, toolName: string, result: Jso
   evidence.foundRecords ||= RECORD_LISTS.some((list) => asList(result[list]).length > 0);
   for (const summary of asList(result.querySummaries)) {
     const query = asText(asRecord(summary).query);
-    if (query.trim()) evidence.successfulQueryKeys.add(normalizeRetrievalQuery(query));
+    const wasAnswered = asRecord(summary).sourcesSucceeded !== 0;
+    if (query.trim() && wasAnswered) evidence.successfulQueryKeys.add(normalizeRetrievalQuery(query));
   }
   const formalRecords = asList(result.formalRecords);
   for (const record of formalRecords.filter(isRecord)) recordPublication(evidence, record);

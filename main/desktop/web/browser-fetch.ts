@@ -23,7 +23,8 @@ export async function fetchWith(
     if (!/^https?:/.test(request.url)) throw new Error('仅允许读取 HTTP/HTTPS 网址。');
     const response = await send(request);
     const target = first.redirect === 'manual' ? undefined : redirectTarget(response, request.url);
-    if (!target) return Object.defineProperties(response, { url: { value: request.url }, redirected: { value: redirects > 0 } });
+    if (!target)
+      return Object.defineProperties(response, { url: { value: request.url }, redirected: { value: redirects > 0 } });
     if (first.redirect === 'error') throw new Error('该请求不允许重定向。');
     request = redirected(request, response.status, target);
   }

@@ -28,12 +28,18 @@ export class FileTransfers {
     await rm(this.folder, { recursive: true, force: true });
     await mkdir(this.folder, { recursive: true });
     this.browser.on('Browser.downloadWillBegin', (download) => {
-      this.receive(download, pageOfFrame(download.frameId)).catch((error) => console.error('Failed to clear a download', error));
+      this.receive(download, pageOfFrame(download.frameId)).catch((error) =>
+        console.error('Failed to clear a download', error),
+      );
     });
     this.browser.on('Browser.downloadProgress', ({ guid, state }) => {
       if (state !== 'inProgress') this.downloadEndings.get(guid)?.(state === 'completed');
     });
-    await this.browser.send('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath: this.folder, eventsEnabled: true });
+    await this.browser.send('Browser.setDownloadBehavior', {
+      behavior: 'allowAndName',
+      downloadPath: this.folder,
+      eventsEnabled: true,
+    });
   }
 
   serveUploads(page: WebPage, session: DevToolsSession): void {
@@ -52,7 +58,10 @@ export class FileTransfers {
     return question().finally(() => (this.isAsking = false));
   }
 
-  private async receive({ guid, suggestedFilename }: Protocol.Browser.DownloadWillBeginEvent, page?: WebPage): Promise<void> {
+  private async receive(
+    { guid, suggestedFilename }: Protocol.Browser.DownloadWillBeginEvent,
+    page?: WebPage,
+  ): Promise<void> {
     const ended = new Promise<boolean>((resolve) => this.downloadEndings.set(guid, resolve));
     const waitingFile = join(this.folder, guid);
     try {

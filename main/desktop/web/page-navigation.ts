@@ -8,7 +8,9 @@ const DOCUMENT_TIMEOUT_MS = 30_000;
 const POLL_MS = 15;
 const ABORTED_LOAD = 'net::ERR_ABORTED';
 
-export interface NavigationListener {
+export const isSameDocument = (a: string, b = '') => a.split('#')[0] === b.split('#')[0];
+
+interface NavigationListener {
   onChange: () => void;
   onDocument: () => void;
   onErrorPage: () => void;
@@ -22,6 +24,8 @@ export class PageNavigation {
   /** Where the owner has sent the page, until it arrives or gives up. */
   requestedUrl?: string;
 
+  private ownUrl?: string;
+  private isGone = false;
   private commits = 0;
   private isDocumentReady = true;
   private isErrorPage = false;
@@ -39,9 +43,18 @@ export class PageNavigation {
         act(event);
         listener.onChange();
       };
-    page.on('Page.frameStartedLoading', inMainFrame(() => (this.loading = true)));
-    page.on('Page.frameStoppedLoading', inMainFrame(() => this.noteStop()));
-    page.on('Page.navigatedWithinDocument', inMainFrame(({ url }) => this.arriveAt(url)));
+    page.on(
+      'Page.frameStartedLoading',
+      inMainFrame(() => (this.loading = true)),
+    );
+    page.on(
+      'Page.frameStoppedLoading',
+      inMainFrame(() => this.noteStop()),
+    );
+    page.on(
+      'Page.navigatedWithinDocument',
+      inMainFrame(({ url }) => this.arriveAt(url)),
+    );
     page.on('Page.frameNavigated', (event) => !event.frame.parentId && this.noteCommit(event));
     page.on('Page.domContentEventFired', () => this.noteDocument());
   }
@@ -51,14 +64,15 @@ export class PageNavigation {
     const timeout = { ms: DOCUMENT_TIMEOUT_MS, message: `网页在 ${DOCUMENT_TIMEOUT_MS / 1_000} 秒内没有完成加载。` };
     const commitsBefore = this.commits;
     this.requestedUrl = url;
-    this.loading = true;
+    this.ownUrl = url;
     this.listener.onChange();
     await withinLimits({ signal, timeout }, async (ended) => {
       ended.addEventListener('abort', () => this.page.post('Page.stopLoading'));
       const { errorText, loaderId } = await this.page.send('Page.navigate', { url });
-      if (errorText === ABORTED_LOAD && this.requestedUrl === url) this.requestedUrl = undefined;
+      if ((errorText === ABORTED_LOAD || !loaderId) && this.requestedUrl === url)
+        this.arriveAt(loaderId || errorText ? this.url : url);
       if (errorText) throw new Error(errorText);
-      const hasArrived = () => !loaderId || (this.commits > commitsBefore && this.isDocumentReady);
+      const hasArrived = () => !loaderId || this.isGone || (this.commits > commitsBefore && this.isDocumentReady);
       while (!hasArrived()) await sleep(POLL_MS, undefined, { signal: ended });
     });
   }
@@ -67,9 +81,21 @@ export class PageNavigation {
     const { entries, currentIndex } = await this.page.send('Page.getNavigationHistory');
     const entry = entries[currentIndex + { back: -1, reload: 0, forward: 1 }[move]];
     if (!entry || entry.url === 'about:blank') return;
-    this.requestedUrl = entry.url;
+    this.ownUrl = entry.url;
     if (move === 'reload') await this.page.send('Page.reload');
     else await this.page.send('Page.navigateToHistoryEntry', { entryId: entry.id });
+  }
+
+  /** Whether a request is the one that the owner has asked for. That holds once. */
+  claimsRequest(url: string): boolean {
+    const isOwn = isSameDocument(url, this.ownUrl);
+    this.ownUrl = undefined;
+    return isOwn;
+  }
+
+  end(): void {
+    this.isGone = true;
+    clearTimeout(this.documentTimer);
   }
 
   private arriveAt(url: string): void {

@@ -24,7 +24,8 @@ function responseHeaders(entries: Protocol.Fetch.HeaderEntry[] = []): Headers {
   const headers = new Headers();
   for (const { name, value } of entries) {
     // Headers hold one character a byte.
-    if (/^[\w!#$%&'*+.^`|~-]+$/.test(name)) headers.append(name, Buffer.from(value.replace(/[\0\r\n]/g, ' ')).toString('latin1'));
+    if (/^[\w!#$%&'*+.^`|~-]+$/.test(name))
+      headers.append(name, Buffer.from(value.replace(/[\0\r\n]/g, ' ')).toString('latin1'));
   }
   return headers;
 }
@@ -63,12 +64,18 @@ export class RequestPage {
       const { pause, navigation } = await withinLimits({ signal: request.signal }, () => this.exchange(request));
       const finish = (isWhole: boolean) => {
         this.abandon(pause);
-        if (isWhole) navigation.then(() => onDone(true), () => onDone(false));
+        if (isWhole)
+          navigation.then(
+            () => onDone(true),
+            () => onDone(false),
+          );
         else onDone(false);
       };
       // The browser turns some addresses to https by itself, and asks about the new request without any response.
       const status = pause.responseStatusCode ?? 307;
-      const headers = responseHeaders(pause.responseStatusCode ? pause.responseHeaders : [{ name: 'location', value: pause.request.url }]);
+      const headers = responseHeaders(
+        pause.responseStatusCode ? pause.responseHeaders : [{ name: 'location', value: pause.request.url }],
+      );
       if (status < 200 || status > 599) throw new Error(`HTTP ${status}`);
       const isRedirect = status >= 300 && status < 400 && headers.has('location');
       if (!isRedirect && !STATUSES_WITHOUT_BODY.includes(status)) {
@@ -86,7 +93,9 @@ export class RequestPage {
     const navigation = this.page.send('Page.navigate', { url });
     const failure = navigation.then(({ errorText }) => Promise.reject(new Error(errorText ?? 'net::ERR_FAILED')));
     const nextPause = () =>
-      Promise.race([new Promise<Pause>((resolve) => (this.onPause = resolve)), failure]).finally(() => (this.onPause = undefined));
+      Promise.race([new Promise<Pause>((resolve) => (this.onPause = resolve)), failure]).finally(
+        () => (this.onPause = undefined),
+      );
 
     const { requestId, request } = await nextPause();
     const merged = new Headers(request.headers);
@@ -131,7 +140,10 @@ export class RequestPage {
         sink.error(error);
       }
       // Without a stream there is nothing to close.
-      stream.then(({ stream: handle }) => this.browser.post('IO.close', { handle }), () => undefined);
+      stream.then(
+        ({ stream: handle }) => this.browser.post('IO.close', { handle }),
+        () => undefined,
+      );
       finish(isWhole);
     };
     return new ReadableStream<Uint8Array>({ start: (sink) => void readAll(sink), cancel: () => cancelled.abort() });

@@ -20,10 +20,12 @@ export class RequestPool {
       await withinLimits({ signal: request.signal }, () => new Promise<void>((resume) => this.waiting.add(resume)));
     }
     this.busyCount += 1;
-    const page = this.idle.pop() ?? (await this.createPage().catch((error: unknown) => {
-      this.release();
-      throw error;
-    }));
+    const page =
+      this.idle.pop() ??
+      (await this.createPage().catch((error: unknown) => {
+        this.release();
+        throw error;
+      }));
     return page.send(request, (isReusable) => {
       if (isReusable) this.idle.push(page);
       else page.close();
@@ -41,6 +43,9 @@ export class RequestPool {
     for (const resume of this.waiting) resume();
     this.waiting.clear();
     clearTimeout(this.trimTimer);
-    this.trimTimer = setTimeout(() => this.idle.splice(KEPT_PAGES).forEach((page) => page.close()), TRIM_AFTER_MS).unref();
+    this.trimTimer = setTimeout(
+      () => this.idle.splice(KEPT_PAGES).forEach((page) => page.close()),
+      TRIM_AFTER_MS,
+    ).unref();
   }
 }

@@ -53,7 +53,12 @@ export class RunningBrowser {
     );
     await Promise.all([
       root.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }], handleAuthRequests: true }),
-      root.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }] }),
+      root.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      }),
       this.transfers.start((frameId) => this.pageOfFrame(frameId)),
     ]);
   }
@@ -87,7 +92,10 @@ export class RunningBrowser {
 
   private noteWindow({ sessionId, targetInfo: { targetId, openerId } }: Protocol.Target.AttachedToTargetEvent): void {
     const session = this.process.connection.session(sessionId);
-    const closingTimer = setTimeout(() => this.root.post('Target.closeTarget', { targetId }), BLANK_WINDOW_TIMEOUT_MS).unref();
+    const closingTimer = setTimeout(
+      () => this.root.post('Target.closeTarget', { targetId }),
+      BLANK_WINDOW_TIMEOUT_MS,
+    ).unref();
     this.newWindows.set(targetId, { session, openerId, closingTimer });
     session.post('Runtime.runIfWaitingForDebugger');
   }

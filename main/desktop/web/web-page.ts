@@ -1,11 +1,20 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
-import type { PageEvent, PageFrame, PageInput, PageMove, PagePoint, PageProbe, PageSize, PageStatus } from '../../../contracts/browser.ts';
+import type {
+  PageEvent,
+  PageFrame,
+  PageInput,
+  PageMove,
+  PagePoint,
+  PageProbe,
+  PageSize,
+  PageStatus,
+} from '../../../contracts/browser.ts';
 import { withinLimits } from '../../base/time-limit.ts';
 import type { DevToolsSession } from '../devtools.ts';
 import { PageDialogs } from './page-dialogs.ts';
 import { dispatchInput } from './page-input.ts';
-import { PageNavigation } from './page-navigation.ts';
+import { isSameDocument, PageNavigation } from './page-navigation.ts';
 import { pageScripts } from './page-script.ts';
 import { PageScripting } from './page-scripting.ts';
 import { Screencast } from './screencast.ts';
@@ -19,7 +28,6 @@ const MAX_TITLE_CHARS = 1_000;
 const TITLE_PAUSE_MS = 100;
 
 const script = pageScripts(scriptSource);
-const isSameDocument = (a: string, b = '') => a.split('#')[0] === b.split('#')[0];
 
 /** One page of the web browser. The user's panel and the agent work on the same object; showing it reloads nothing. */
 export class WebPage {
@@ -90,8 +98,11 @@ export class WebPage {
   }
 
   get status(): PageStatus {
-    const { url, requestedUrl = url, loading, history } = this.navigation;
-    return { url: requestedUrl, title: this.title, loading, ...history, dialog: this.dialogs.open };
+    const { url, requestedUrl, loading, history } = this.navigation;
+    const whereabouts = requestedUrl
+      ? { url: requestedUrl, title: '', loading: true }
+      : { url, title: this.title, loading };
+    return { ...whereabouts, ...history, dialog: this.dialogs.open };
   }
 
   /** Returns the function that ends the subscription. */
@@ -167,16 +178,22 @@ export class WebPage {
   noteDestroyed(): void {
     if (this.destroyed) return;
     this.destroyed = true;
+    this.navigation.end();
     this.emit({ kind: 'closed' });
     this.listeners.clear();
   }
 
   /** How a request for a document goes on; nothing when it is refused. */
-  async admit({ requestId, request, frameId, redirectedRequestId }: Protocol.Fetch.RequestPausedEvent): Promise<Protocol.Fetch.ContinueRequestRequest | undefined> {
+  async admit({
+    requestId,
+    request,
+    frameId,
+    redirectedRequestId,
+  }: Protocol.Fetch.RequestPausedEvent): Promise<Protocol.Fetch.ContinueRequestRequest | undefined> {
     const startsNavigation = frameId === this.targetId && !redirectedRequestId;
     const original = startsNavigation && isSameDocument(request.url, this.takenOver?.url) ? this.takenOver : undefined;
     if (startsNavigation) this.takenOver = undefined;
-    const isRequested = startsNavigation && isSameDocument(request.url, this.navigation.requestedUrl);
+    const isRequested = startsNavigation && this.navigation.claimsRequest(request.url);
     if (!isRequested && !(await this.mayGoTo(request.url))) return undefined;
     if (!original?.hasPostData) return { requestId };
     const body = Buffer.concat((original.postDataEntries ?? []).map(({ bytes = '' }) => Buffer.from(bytes, 'base64')));

@@ -28,7 +28,7 @@ const CACHE_LIFETIME_MS = 5_000;
 const sourcePriority: Record<SkillSource, number> = { workspace: 0, plugin: 1, user: 2, codex: 3, builtin: 4 };
 
 const byDisplayName = (a: FoundSkill, b: FoundSkill) => compareNames(a.displayName, b.displayName);
-const summaryOf = ({ instructions: _, ...summary }: SkillDetail): SkillSummary => summary;
+const summaryOf = ({ instructions: _instructions, ...summary }: SkillDetail): SkillSummary => summary;
 
 async function readDisabledIds(statePath: string): Promise<Set<string>> {
   const { version, disabled } = asRecord(parseJson(await readFile(statePath, 'utf8').catch(() => '')));

@@ -22,6 +22,13 @@ export async function clickElement(session: BrowserSession, id: string): Promise
   const { snapshot } = await inspectPage(session);
   const { url, title } = snapshot;
   const name = label || address || id;
-  session.publish('click', { url, title, phase: 'complete', cursor: session.cursor, targetLabel: label, detail: `已点击：${name}` });
+  session.publish('click', {
+    url,
+    title,
+    phase: 'complete',
+    cursor: session.cursor,
+    targetLabel: label,
+    detail: `已点击：${name}`,
+  });
   return { action: 'click', detail: `已点击只读研究控件：${name}`, snapshot };
 }

@@ -65,7 +65,9 @@ export class ResearchBrowserController {
 
   /** Closes the page of every task that the test names; by default all. */
   async closeAll(isOver: (taskId: string) => boolean = () => true): Promise<void> {
-    await Promise.all([...this.sessions.values()].filter(({ taskId }) => isOver(taskId)).map(({ page }) => page.close()));
+    await Promise.all(
+      [...this.sessions.values()].filter(({ taskId }) => isOver(taskId)).map(({ page }) => page.close()),
+    );
   }
 
   // The panel's side
@@ -108,7 +110,10 @@ export class ResearchBrowserController {
   }
 
   private async create(taskId: string): Promise<BrowserSession> {
-    const session = new BrowserSession(taskId, await this.browser.create(), { ...this.options, onState: (state) => this.onState?.(state) });
+    const session = new BrowserSession(taskId, await this.browser.create(), {
+      ...this.options,
+      onState: (state) => this.onState?.(state),
+    });
     this.sessions.set(taskId, session);
     session.page.subscribe(({ kind }) => kind === 'closed' && this.sessions.delete(taskId));
     return session;

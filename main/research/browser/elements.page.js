@@ -151,7 +151,9 @@ export function hasFocus(id) {
 export function clickElement(id) {
   // Once this script has answered: the click may open a dialog or leave the document.
   const element = marked(id);
-  setTimeout(() => element?.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, composed: true })));
+  setTimeout(() =>
+    element?.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, composed: true })),
+  );
 }
 
 /** @param {string} id @param {string} text */

@@ -46,7 +46,11 @@ export async function movePointer(session: BrowserSession, { id, action, label }
 }
 
 /** Presses on a page that the user sees, and only if the target lies under the pointer right now. Says whether it did. */
-export async function pressPointer(session: BrowserSession, { id, action, label }: PointerTarget, point: PagePoint): Promise<boolean> {
+export async function pressPointer(
+  session: BrowserSession,
+  { id, action, label }: PointerTarget,
+  point: PagePoint,
+): Promise<boolean> {
   if (!session.isBound || !(await session.call<boolean>('liesAt', id, point))) return false;
   session.publish(action, { phase: 'pressing', cursor: point, targetLabel: label, detail: `正在点击：${label}` });
   await session.page.input({ kind: 'press', clickCount: 1, ...point });

@@ -16,7 +16,10 @@ const LOADING_POLL_MS = 25;
 
 export async function inspectPage(session: BrowserSession): Promise<BrowserActionResult> {
   const prefix = `r${++session.sequence}-`;
-  const { hasChallenge, ...reading } = await session.call<BrowserSnapshot & { hasChallenge: boolean }>('readPage', prefix);
+  const { hasChallenge, ...reading } = await session.call<BrowserSnapshot & { hasChallenge: boolean }>(
+    'readPage',
+    prefix,
+  );
   const snapshot: BrowserSnapshot = { ...reading, ...(hasChallenge && { challenge: { ...CHALLENGE } }) };
   if (snapshot.url.startsWith('chrome-error:')) snapshot.url = session.page.url;
   const { url, title, text, elements } = snapshot;
@@ -39,6 +42,9 @@ export async function settleAfterInteraction(session: BrowserSession): Promise<v
     if (page.destroyed || page.dialogs.open) return;
     const wasLoading = page.loading;
     // The watch fails when the page moves on to another document, which has to settle in its turn.
-    isQuiet = await session.call('waitUntilQuiet', remainingMs(MAX_WATCH_MS)).then(() => wasLoading || !page.loading, () => false);
+    isQuiet = await session.call('waitUntilQuiet', remainingMs(MAX_WATCH_MS)).then(
+      () => wasLoading || !page.loading,
+      () => false,
+    );
   }
 }

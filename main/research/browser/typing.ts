@@ -17,7 +17,12 @@ const KEYSTROKE_MS = 28;
 const BACKSPACE = { key: 'Backspace', code: 'Backspace', keyCode: 8 };
 
 function publishProgress(session: BrowserSession, { label }: PointerTarget, typed: number, total: number): void {
-  session.publish('type', { phase: 'typing', cursor: session.cursor, targetLabel: label, detail: `正在输入 ${typed}/${total}` });
+  session.publish('type', {
+    phase: 'typing',
+    cursor: session.cursor,
+    targetLabel: label,
+    detail: `正在输入 ${typed}/${total}`,
+  });
 }
 
 /** Stops as soon as the keys would go elsewhere, and says whether the whole text was typed. */
@@ -33,7 +38,8 @@ async function typeByKeys(session: BrowserSession, target: PointerTarget, text: 
   for (const [index, character] of characters.entries()) {
     if (!(await hasFocus())) return false;
     await page.input({ kind: 'text', text: character });
-    if (index % 2 === 0 || index === characters.length - 1) publishProgress(session, target, index + 1, characters.length);
+    if (index % 2 === 0 || index === characters.length - 1)
+      publishProgress(session, target, index + 1, characters.length);
     await sleep(KEYSTROKE_MS);
   }
   return true;
@@ -60,7 +66,14 @@ export async function typeIntoField(session: BrowserSession, id: string, text: s
 
   const { snapshot } = await inspectPage(session);
   const { url, title } = snapshot;
-  session.publish('type', { url, title, phase: 'complete', cursor: session.cursor, targetLabel: target.label, detail: `已输入：${target.label}` });
+  session.publish('type', {
+    url,
+    title,
+    phase: 'complete',
+    cursor: session.cursor,
+    targetLabel: target.label,
+    detail: `已输入：${target.label}`,
+  });
   const detail = `已通过可见鼠标与键盘填写检索/筛选输入框${field.label && `：${field.label}`}；尚未提交。`;
   return { action: 'type', detail, snapshot };
 }

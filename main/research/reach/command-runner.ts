@@ -3,7 +3,12 @@ import { throwIfAborted, withinLimits } from '../../base/time-limit.ts';
 import { findWindowsProgram, type Program } from './windows-program.ts';
 
 /** Runs one program and gives its standard output, trimmed. */
-export type CommandRunner = (executable: string, args: string[], timeoutMs: number, signal?: AbortSignal) => Promise<string>;
+export type CommandRunner = (
+  executable: string,
+  args: string[],
+  timeoutMs: number,
+  signal?: AbortSignal,
+) => Promise<string>;
 
 const MAX_OUTPUT_BYTES = 256_000;
 const MAX_HELD_ERROR_CHARS = 4_000;

@@ -54,7 +54,9 @@ export const COMMAND_TABLE: CommandRow[] = [
     backend: 'twitter-cli',
     requireEnvironment(env) {
       if (env.TWITTER_AUTH_TOKEN && env.TWITTER_CT0) return;
-      throw new Error('twitter-cli 需要当前进程显式提供 TWITTER_AUTH_TOKEN 和 TWITTER_CT0；Agent Reach 的体检不会导出凭据。');
+      throw new Error(
+        'twitter-cli 需要当前进程显式提供 TWITTER_AUTH_TOKEN 和 TWITTER_CT0；Agent Reach 的体检不会导出凭据。',
+      );
     },
     search: (target, limit) => ['twitter', 'search', target, '-n', limit],
     read: (target) => ['twitter', 'tweet', target],

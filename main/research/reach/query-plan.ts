@@ -24,11 +24,16 @@ function selectedBackend({ installed, channels }: AgentReachStatus, channel: Age
   if (!installed) throw new Error('未检测到 Agent Reach。请先安装上游 CLI，然后在设置中重新体检。');
   const entry = channels[channel];
   if (entry?.status !== 'ok') throw new Error(`${channel} 渠道尚未就绪：${entry?.message ?? '未返回状态'}`);
-  if (!entry.activeBackend) throw new Error(`${channel} 当前没有已验证的读取后端；请在 Agent Reach 中完成配置后重新体检。`);
+  if (!entry.activeBackend)
+    throw new Error(`${channel} 当前没有已验证的读取后端；请在 Agent Reach 中完成配置后重新体检。`);
   return entry.activeBackend;
 }
 
-export function planAgentReachQuery(input: AgentReachQueryInput, status: AgentReachStatus, env = process.env): AgentReachCommand {
+export function planAgentReachQuery(
+  input: AgentReachQueryInput,
+  status: AgentReachStatus,
+  env = process.env,
+): AgentReachCommand {
   const { channel, operation } = input;
   if (!isOneOf(agentReachChannels, channel)) throw new Error('不支持的 Agent Reach 渠道。');
   if (operation !== 'search' && operation !== 'read') throw new Error('仅支持只读搜索和读取。');
@@ -41,7 +46,9 @@ export function planAgentReachQuery(input: AgentReachQueryInput, status: AgentRe
   const commandLine = row?.[operation];
   if (!commandLine) {
     const verb = operation === 'search' ? '搜索' : '读取';
-    throw new Error(`${channel} 的 ${backend} 后端目前没有可安全自动调用的 ${verb} 命令；可查看体检结果并在受审批的终端使用上游工具。`);
+    throw new Error(
+      `${channel} 的 ${backend} 后端目前没有可安全自动调用的 ${verb} 命令；可查看体检结果并在受审批的终端使用上游工具。`,
+    );
   }
   row.requireEnvironment?.(env);
   const [executable, ...args] = commandLine(target, String(limit));

@@ -15,7 +15,10 @@ const EXTENSIONS = ['.com', '.exe', '.cmd', '.bat'];
 const SHIM_TARGET = /"%~?dp0%?\\([^"%]+)"\s+%\*/;
 
 export async function findWindowsProgram(name: string, searchPath = process.env.PATH ?? ''): Promise<Program> {
-  for (const folder of searchPath.split(';').filter(Boolean).map((entry) => entry.replaceAll('"', ''))) {
+  for (const folder of searchPath
+    .split(';')
+    .filter(Boolean)
+    .map((entry) => entry.replaceAll('"', ''))) {
     const file = EXTENSIONS.map((extension) => join(folder, name + extension)).find((path) => existsSync(path));
     if (!file) continue;
     if (!/\.(cmd|bat)$/.test(file)) return { file, leadingArgs: [] };

@@ -85,18 +85,29 @@ async function askConnector(source: ResearchSource, address: string, input: Sour
   };
   const body = JSON.stringify({ query, yearFrom, yearTo, sort, limit: pageSize(input) });
   const reply = asRecord(await request(address, { method: 'POST', headers, body }, context, successJson));
-  const records = objectsIn(reply.records ?? reply.results ?? reply.data).flatMap((raw) => recordFromConnector(source, raw));
+  const records = objectsIn(reply.records ?? reply.results ?? reply.data).flatMap((raw) =>
+    recordFromConnector(source, raw),
+  );
   return withTotal(records, numberOf(reply.total), reply.exhausted === true);
 }
 
-export async function connector(source: ResearchSource, input: SourceQuery, context: RequestContext): Promise<SourceAnswer> {
+export async function connector(
+  source: ResearchSource,
+  input: SourceQuery,
+  context: RequestContext,
+): Promise<SourceAnswer> {
   const { settings, signal } = context;
   const address = connectorUrl(settings, source);
   if (address) return askConnector(source, address, input, context);
 
   const { query, limit, deepInstitutional } = input;
   const { institutionalMetadataSearch, publicMetadataSearch } = settings;
-  if (publicPortal(source) && deepInstitutional && RESEARCH_SOURCES[source].usesSession && institutionalMetadataSearch) {
+  if (
+    publicPortal(source) &&
+    deepInstitutional &&
+    RESEARCH_SOURCES[source].usesSession &&
+    institutionalMetadataSearch
+  ) {
     const found = await institutionalMetadataSearch(source, query, Math.min(MAX_PAGE_SIZE, 3 * limit), signal);
     return { ...withTotal(metadataRecords(source, found.records), found.totalAvailable), queryUrl: found.queryUrl };
   }

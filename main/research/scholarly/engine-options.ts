@@ -17,7 +17,12 @@ export interface DeepSearchOutcome {
   totalAvailable?: number;
 }
 
-type PortalSearch<Outcome> = (source: PortalSource, query: string, limit: number, signal?: AbortSignal) => Promise<Outcome>;
+type PortalSearch<Outcome> = (
+  source: PortalSource,
+  query: string,
+  limit: number,
+  signal?: AbortSignal,
+) => Promise<Outcome>;
 
 const DEFAULTS = {
   openAlexBaseUrl: 'https://api.openalex.org',

@@ -2,7 +2,16 @@
 
 import type { ResearchRecord } from '../../../contracts/research.ts';
 import { distinct } from '../../../contracts/values.ts';
-import { authorKey, folded, jaccard, normalizeDoi, sharedCount, stableId, tokenSet, withoutAbsent } from './record-text.ts';
+import {
+  authorKey,
+  folded,
+  jaccard,
+  normalizeDoi,
+  sharedCount,
+  stableId,
+  tokenSet,
+  withoutAbsent,
+} from './record-text.ts';
 
 const MIN_TITLE_SIMILARITY = 0.9;
 /** Unlike the tokens of similarity, these include the single letter or digit by which two papers may differ. */

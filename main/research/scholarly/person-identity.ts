@@ -29,7 +29,8 @@ export function recordMatchesIdentity(record: ResearchRecord, aliases: string[])
   const aliasKeys = aliases.map(authorKey).filter(Boolean);
   const isAlias = (author: string) =>
     aliasKeys.some(
-      (key) => key === author || (key.length >= MIN_PARTIAL_KEY_CHARS && (key.includes(author) || author.includes(key))),
+      (key) =>
+        key === author || (key.length >= MIN_PARTIAL_KEY_CHARS && (key.includes(author) || author.includes(key))),
     );
   if (record.authors.map(authorKey).filter(Boolean).some(isAlias)) return true;
   const title = titleKey(record.title);

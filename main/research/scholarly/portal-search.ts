@@ -21,7 +21,13 @@ async function searchPublicResearchMetadata(
   { source, query, limit, signal }: PortalQuery,
 ): Promise<PortalMetadataItem[]> {
   const { records, sources } = await web.search(
-    { query, domains: [portalDomain(source)], limit: Math.min(MAX_RESULTS, limit), fetchPages: PAGES_READ, freshness: 'any' },
+    {
+      query,
+      domains: [portalDomain(source)],
+      limit: Math.min(MAX_RESULTS, limit),
+      fetchPages: PAGES_READ,
+      freshness: 'any',
+    },
     signal,
   );
   // Without a network the portal has not answered "nothing": it has not answered.
@@ -38,7 +44,9 @@ async function searchPublicResearchMetadata(
 async function searchInDepth(web: WebResearchEngine, search: PortalQuery): Promise<DeepSearchOutcome> {
   const { source, query, limit } = search;
   const outcomes = await Promise.allSettled(
-    [query, `"${query}"`, `${query} 论文`].map((variant) => searchPublicResearchMetadata(web, { ...search, query: variant })),
+    [query, `"${query}"`, `${query} 论文`].map((variant) =>
+      searchPublicResearchMetadata(web, { ...search, query: variant }),
+    ),
   );
   if (outcomes.every((outcome) => outcome.status === 'rejected')) throw outcomes[0]?.reason;
   const items = new Map<string, PortalMetadataItem>();
@@ -53,7 +61,8 @@ async function searchInDepth(web: WebResearchEngine, search: PortalQuery): Promi
 export function webAccess(web: WebResearchEngine): ResearchEngineOptions {
   return {
     officialPageReader: (url, signal) => web.readPage(url, signal),
-    publicMetadataSearch: (source, query, limit, signal) => searchPublicResearchMetadata(web, { source, query, limit, signal }),
+    publicMetadataSearch: (source, query, limit, signal) =>
+      searchPublicResearchMetadata(web, { source, query, limit, signal }),
     institutionalMetadataSearch: (source, query, limit, signal) => searchInDepth(web, { source, query, limit, signal }),
   };
 }

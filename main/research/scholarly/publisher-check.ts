@@ -10,10 +10,14 @@ import { forEachInPool } from './worker-pool.ts';
 
 const PARALLEL_CHECKS = 4;
 
-async function checkRecord(record: ResearchRecord, { settings, signal }: RequestContext): Promise<OfficialVerification> {
+async function checkRecord(
+  record: ResearchRecord,
+  { settings, signal }: RequestContext,
+): Promise<OfficialVerification> {
   const unread = { verifiedAt: new Date().toISOString(), conflicts: [] };
   if (!record.doi) return { status: 'not-applicable', ...unread, error: '该记录没有 DOI，无法自动定位期刊官网。' };
-  if (!settings.officialPageReader) return { status: 'not-applicable', ...unread, error: '当前运行环境未启用期刊官网读取器。' };
+  if (!settings.officialPageReader)
+    return { status: 'not-applicable', ...unread, error: '当前运行环境未启用期刊官网读取器。' };
   try {
     return compareWithPage(record, await settings.officialPageReader(doiLink(record.doi), signal));
   } catch (error) {

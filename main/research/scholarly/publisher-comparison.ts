@@ -28,12 +28,17 @@ function canCompareTitles(title: string, publisherTitle: string): boolean {
 
 /** Without initials, and without the accents that indexes often drop. */
 function nameWords(name: string): string[] {
-  return titleKey(name).normalize('NFD').replace(/\p{M}/gu, '').split(' ').filter((word) => word.length > 1);
+  return titleKey(name)
+    .normalize('NFD')
+    .replace(/\p{M}/gu, '')
+    .split(' ')
+    .filter((word) => word.length > 1);
 }
 
 function areDifferentPeople(author: string, publisherAuthor: string): boolean {
   const [key, publisherKey] = [authorKey(author), authorKey(publisherAuthor)];
-  if (scriptOf(author) !== scriptOf(publisherAuthor) || key.includes(publisherKey) || publisherKey.includes(key)) return false;
+  if (scriptOf(author) !== scriptOf(publisherAuthor) || key.includes(publisherKey) || publisherKey.includes(key))
+    return false;
   const publisherWords = nameWords(publisherAuthor);
   return !nameWords(author).some((word) => publisherWords.includes(word));
 }
@@ -48,9 +53,18 @@ function conflictsOf(record: ResearchRecord, page: WebPage, similarity: number):
   return [
     doi && doi !== record.doi && `DOI 冲突：检索记录 ${record.doi}，官方页 ${doi}`,
     // Only a citation's title is the work's: the page itself may be called "Redirecting".
-    citation?.title && canCompareTitles(record.title, citation.title) && similarity < MIN_UNCONTESTED_SIMILARITY && '题名与官方页相似度不足',
-    author && publisherAuthor && areDifferentPeople(author, publisherAuthor) && `首位作者冲突：检索记录 ${author}，官方页 ${publisherAuthor}`,
-    year && publisherYear && Math.abs(year - publisherYear) > 1 && `发表年份冲突：检索记录 ${year}，官方页 ${publisherYear}`,
+    citation?.title &&
+      canCompareTitles(record.title, citation.title) &&
+      similarity < MIN_UNCONTESTED_SIMILARITY &&
+      '题名与官方页相似度不足',
+    author &&
+      publisherAuthor &&
+      areDifferentPeople(author, publisherAuthor) &&
+      `首位作者冲突：检索记录 ${author}，官方页 ${publisherAuthor}`,
+    year &&
+      publisherYear &&
+      Math.abs(year - publisherYear) > 1 &&
+      `发表年份冲突：检索记录 ${year}，官方页 ${publisherYear}`,
     INDEX_DOMAIN.test(page.domain) && 'DOI 未落到期刊或出版社原始页面',
   ].flatMap((conflict) => conflict || []);
 }

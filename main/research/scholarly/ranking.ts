@@ -11,14 +11,32 @@ const COMPONENTS = {
   abstractOverlap: ({ abstract = '' }, query) => jaccard(query, tokenSet(abstract)),
   citation: ({ citedByCount = 0 }) => Math.min(1, Math.log10(Math.max(0, citedByCount) + 1) / 4),
   recency: ({ year }) => (year ? clamp(1 - (new Date().getFullYear() - year) / RECENCY_SPAN_YEARS, 0, 1) : 0),
-  completeness: ({ doi, abstract, journal, authors }) => [doi, abstract, journal, authors.length].filter(Boolean).length / 4,
+  completeness: ({ doi, abstract, journal, authors }) =>
+    [doi, abstract, journal, authors.length].filter(Boolean).length / 4,
   corroboration: ({ sources }) => clamp((sources.length - 1) / 2, 0, 1),
 } satisfies Record<string, (record: ResearchRecord, query: Set<string>) => number>;
 
 const WEIGHTS: Record<ResearchSort, [keyof typeof COMPONENTS, number][]> = {
-  relevance: [['titleOverlap', 0.43], ['abstractOverlap', 0.18], ['citation', 0.1], ['recency', 0.07], ['completeness', 0.12], ['corroboration', 0.1]],
-  recent: [['titleOverlap', 0.22], ['recency', 0.58], ['completeness', 0.1], ['corroboration', 0.1]],
-  cited: [['titleOverlap', 0.22], ['citation', 0.58], ['completeness', 0.1], ['corroboration', 0.1]],
+  relevance: [
+    ['titleOverlap', 0.43],
+    ['abstractOverlap', 0.18],
+    ['citation', 0.1],
+    ['recency', 0.07],
+    ['completeness', 0.12],
+    ['corroboration', 0.1],
+  ],
+  recent: [
+    ['titleOverlap', 0.22],
+    ['recency', 0.58],
+    ['completeness', 0.1],
+    ['corroboration', 0.1],
+  ],
+  cited: [
+    ['titleOverlap', 0.22],
+    ['citation', 0.58],
+    ['completeness', 0.1],
+    ['corroboration', 0.1],
+  ],
 };
 
 const GRADE_WEIGHTS: Record<EvidenceGrade, number> = {

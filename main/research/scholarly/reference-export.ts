@@ -20,7 +20,9 @@ function present(fields: Field[]): Field[] {
 
 /** A line break would begin a new field. */
 function risValue(value: Field[1]): string {
-  return String(value).replace(/\r\n?|\n/g, ' ').trim();
+  return String(value)
+    .replace(/\r\n?|\n/g, ' ')
+    .trim();
 }
 
 function risEntry(record: ResearchRecord): string {

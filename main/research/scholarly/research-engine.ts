@@ -25,7 +25,11 @@ export class ResearchEngine {
   }
 
   /** Rejects only for its input. After an abort it answers with what it has, so callers test their signal. */
-  async search(input: ResearchSearchInput, signal?: AbortSignal, onProgress?: ProgressListener): Promise<ResearchSearchResponse> {
+  async search(
+    input: ResearchSearchInput,
+    signal?: AbortSignal,
+    onProgress?: ProgressListener,
+  ): Promise<ResearchSearchResponse> {
     const plan = planSearch(input, this.settings);
     const cacheKey = JSON.stringify(plan);
     const known = this.cache.get(cacheKey);
@@ -38,7 +42,11 @@ export class ResearchEngine {
     return response;
   }
 
-  async searchBatch(input: ResearchBatchInput, signal?: AbortSignal, onProgress?: ProgressListener): Promise<ResearchBatchResponse> {
+  async searchBatch(
+    input: ResearchBatchInput,
+    signal?: AbortSignal,
+    onProgress?: ProgressListener,
+  ): Promise<ResearchBatchResponse> {
     const plan = planBatch(input, this.settings);
     return runBatch(plan, (query, onQueryProgress) => this.search(query, signal, onQueryProgress), signal, onProgress);
   }

@@ -1,6 +1,11 @@
 // What the user watches while one search runs. Every report is complete in itself.
 
-import { doiLink, type ResearchRecord, type ResearchSearchResponse, type ResearchSourceStatus } from '../../../contracts/research.ts';
+import {
+  doiLink,
+  type ResearchRecord,
+  type ResearchSearchResponse,
+  type ResearchSourceStatus,
+} from '../../../contracts/research.ts';
 import { type ResearchSource, sourceLabel, sourceQueryUrl } from '../../../contracts/research-sources.ts';
 import type { RetrievalProgress, RetrievalSourceProgress } from '../../../contracts/retrieval.ts';
 import { withoutAbsent } from './record-text.ts';

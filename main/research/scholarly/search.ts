@@ -29,7 +29,11 @@ async function askSources(plan: SearchPlan, context: RequestContext, progress: S
   );
 }
 
-function completenessOf(statuses: ResearchSourceStatus[], records: ResearchRecord[], discovered: number): ResearchCompleteness {
+function completenessOf(
+  statuses: ResearchSourceStatus[],
+  records: ResearchRecord[],
+  discovered: number,
+): ResearchCompleteness {
   const failed = statuses.filter(({ ok }) => !ok).length;
   const isExhausted = statuses.every(({ exhausted }) => exhausted);
   const isCut = discovered > records.length;
@@ -54,7 +58,11 @@ function completenessOf(statuses: ResearchSourceStatus[], records: ResearchRecor
   };
 }
 
-export async function runSearch(plan: SearchPlan, context: RequestContext, progress: SearchProgress): Promise<ResearchSearchResponse> {
+export async function runSearch(
+  plan: SearchPlan,
+  context: RequestContext,
+  progress: SearchProgress,
+): Promise<ResearchSearchResponse> {
   const elapsedMs = startStopwatch();
   const { query, sort, strategy } = plan;
   progress.started();

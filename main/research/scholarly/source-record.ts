@@ -8,7 +8,12 @@ export type WorkFields = Omit<ResearchRecord, 'id' | 'sources' | 'sourceIds'>;
 /** A work as one source describes it. Without an identifier of the source's own, the stable id stands in. */
 export function sourceRecord(source: ResearchSource, ownId: string | undefined, work: WorkFields): ResearchRecord {
   const identifier = ownId ?? stableId(work);
-  return withoutAbsent({ id: `${source}:${identifier}`, ...work, sources: [source], sourceIds: { [source]: identifier } });
+  return withoutAbsent({
+    id: `${source}:${identifier}`,
+    ...work,
+    sources: [source],
+    sourceIds: { [source]: identifier },
+  });
 }
 
 /** The DOI link, else the source's own page of the work. */

@@ -2,7 +2,12 @@
 
 import { errorMessage } from '../../../contracts/errors.ts';
 import type { ResearchRecord, ResearchSourceStatus } from '../../../contracts/research.ts';
-import { isOpenSource, RESEARCH_SOURCES, type ResearchSource, sourceQueryUrl } from '../../../contracts/research-sources.ts';
+import {
+  isOpenSource,
+  RESEARCH_SOURCES,
+  type ResearchSource,
+  sourceQueryUrl,
+} from '../../../contracts/research-sources.ts';
 import { startStopwatch } from '../stopwatch.ts';
 import type { RequestContext, SourceQuery } from './adapters/adapter.ts';
 import { ADAPTERS } from './adapters/adapters.ts';
@@ -40,7 +45,8 @@ async function gather(source: ResearchSource, plan: SearchPlan, aliases: string[
   for (const query of variantsFor(source, plan)) {
     all.attemptedQueries.push(query);
     const answer = await ask(source, { ...plan, query }, context);
-    if (answer.totalAvailable !== undefined) all.totalAvailable = Math.max(all.totalAvailable ?? 0, answer.totalAvailable);
+    if (answer.totalAvailable !== undefined)
+      all.totalAvailable = Math.max(all.totalAvailable ?? 0, answer.totalAvailable);
     all.queryUrl ??= answer.queryUrl;
     all.exhausted ||= answer.exhausted;
 
@@ -48,14 +54,19 @@ async function gather(source: ResearchSource, plan: SearchPlan, aliases: string[
     const kept = answer.records.filter((record) => recordMatchesIdentity(record, aliases));
     all.records = deduplicateResearchRecords([...all.records, ...kept]);
     const hasDriedUp =
-      countBefore > 0 && all.records.length === countBefore && all.attemptedQueries.length >= MIN_VARIANTS_BEFORE_GIVING_UP;
+      countBefore > 0 &&
+      all.records.length === countBefore &&
+      all.attemptedQueries.length >= MIN_VARIANTS_BEFORE_GIVING_UP;
     if (all.records.length >= plan.limit || hasDriedUp) break;
   }
   return all;
 }
 
 /** A portal that answered without a connector was read through the user's own browser session. */
-function accessOf(source: ResearchSource, { settings }: RequestContext): Pick<ResearchSourceStatus, 'access' | 'warning'> {
+function accessOf(
+  source: ResearchSource,
+  { settings }: RequestContext,
+): Pick<ResearchSourceStatus, 'access' | 'warning'> {
   const { access, label, usesSession } = RESEARCH_SOURCES[source];
   if (usesSession && !connectorUrl(settings, source)) {
     return {

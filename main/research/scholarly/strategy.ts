@@ -17,9 +17,21 @@ type StrategyInput = Pick<ResearchSearchInput, 'query' | 'coverage' | 'scope' | 
 
 /** The first whose words a query holds is its discipline. */
 const DISCIPLINES = [
-  { id: 'agriculture', label: '农业与土壤', words: /土壤|作物|农业|施肥|肥料|耕作|生物炭|农田|soil|crop|agricultur|fertili|tillage|biochar/i },
-  { id: 'biomedicine', label: '生命医学', words: /医学|临床|患者|疾病|药物|蛋白|基因|medical|clinical|patient|disease|drug|protein|gene/i },
-  { id: 'environment', label: '环境生态', words: /环境|生态|污染|气候|碳循环|environment|ecolog|pollution|climate|carbon cycle/i },
+  {
+    id: 'agriculture',
+    label: '农业与土壤',
+    words: /土壤|作物|农业|施肥|肥料|耕作|生物炭|农田|soil|crop|agricultur|fertili|tillage|biochar/i,
+  },
+  {
+    id: 'biomedicine',
+    label: '生命医学',
+    words: /医学|临床|患者|疾病|药物|蛋白|基因|medical|clinical|patient|disease|drug|protein|gene/i,
+  },
+  {
+    id: 'environment',
+    label: '环境生态',
+    words: /环境|生态|污染|气候|碳循环|environment|ecolog|pollution|climate|carbon cycle/i,
+  },
 ];
 const PREPRINT_TOPIC = /预印本|计算|模型|算法|遥感|机器学习|preprint|algorithm|machine learning|remote sensing/i;
 const COVERAGE_LABELS = { systematic: '系统覆盖', focused: '快速聚焦' };
@@ -72,7 +84,9 @@ export function researchStrategy(input: StrategyInput, options: ResearchEngineOp
     profile: `${discipline?.label ?? '综合学术'} · ${COVERAGE_LABELS[coverage]}`,
     coverage,
     scope,
-    selected: ALL_SOURCES.filter(isSelected).map((source) => strategyItem(source, query, RESEARCH_SOURCES[source].reason)),
+    selected: ALL_SOURCES.filter(isSelected).map((source) =>
+      strategyItem(source, query, RESEARCH_SOURCES[source].reason),
+    ),
     deferred: ALL_SOURCES.filter((source) => !isSelected(source)).map((source) =>
       strategyItem(source, query, deferralReason(source, options)),
     ),

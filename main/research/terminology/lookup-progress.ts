@@ -43,7 +43,9 @@ export class LookupProgress {
   }
 
   ended({ records: { length: count }, durationMs }: TerminologyResponse): void {
-    const message = count ? `权威术语核对完成：取得 ${count} 个概念。` : '当前术语检索式尚未取得概念，需要更换中英文词或上位词。';
+    const message = count
+      ? `权威术语核对完成：取得 ${count} 个概念。`
+      : '当前术语检索式尚未取得概念，需要更换中英文词或上位词。';
     this.report({ phase: 'completed', currentLabel: LABEL, message, found: count, read: count, entry: { durationMs } });
   }
 

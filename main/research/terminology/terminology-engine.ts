@@ -38,7 +38,10 @@ export class TerminologyEngine {
   }
 
   /** Rejects only for its input; a failure of the service stands in the response. */
-  async search(input: TerminologySearchInput, onProgress?: (progress: RetrievalProgress) => void): Promise<TerminologyResponse> {
+  async search(
+    input: TerminologySearchInput,
+    onProgress?: (progress: RetrievalProgress) => void,
+  ): Promise<TerminologyResponse> {
     const { query, language, limit } = readLookup(input);
     const address = `${this.settings.baseUrl}/search/?query=${encodeQuery(`*${query}*`)}&lang=${language}&vocab=agrovoc`;
     const progress = new LookupProgress(query, address, onProgress);
@@ -51,11 +54,21 @@ export class TerminologyEngine {
 
     const elapsedMs = startStopwatch();
     const respond = (records: TerminologyResponse['records'], outcome: { ok: boolean; error?: string }) =>
-      ({ query, language, records, durationMs: elapsedMs(), cached: false, source: { name: 'AGROVOC', ...outcome } }) as const;
+      ({
+        query,
+        language,
+        records,
+        durationMs: elapsedMs(),
+        cached: false,
+        source: { name: 'AGROVOC', ...outcome },
+      }) as const;
     progress.started();
     try {
       const details = await this.readDetails(readCandidates(await this.json(address), limit), language, progress);
-      const response = respond(details.map(({ record }) => record), { ok: true });
+      const response = respond(
+        details.map(({ record }) => record),
+        { ok: true },
+      );
       if (details.every(({ isWhole }) => isWhole)) this.cache.set(cacheKey, response);
       progress.ended(response);
       return response;
@@ -71,7 +84,7 @@ export class TerminologyEngine {
     let read = 0;
     return Promise.all(
       candidates.map(async (candidate) => {
-        const address = `${this.settings.baseUrl}/data/?${new URLSearchParams({ uri: candidate.uri })}`;
+        const address = `${this.settings.baseUrl}/data/?uri=${encodeQuery(candidate.uri)}`;
         // A concept whose details can't be had is still worth listing by its label.
         const answer = await this.json(address).catch(() => undefined);
         const record = readConcept(answer, candidate, language);
@@ -82,6 +95,11 @@ export class TerminologyEngine {
   }
 
   private json(url: string): Promise<unknown> {
-    return timedRequest(this.settings.fetch, url, { headers: HEADERS, timeoutMs: this.settings.timeoutMs }, successJson);
+    return timedRequest(
+      this.settings.fetch,
+      url,
+      { headers: HEADERS, timeoutMs: this.settings.timeoutMs },
+      successJson,
+    );
   }
 }

@@ -1,8 +1,34 @@
 // Dates as pages and feeds write them. The platform's own parser would take "Volume 12" for a date, and a day without a
 // zone for local midnight, which in China is the day before.
 
-const MONTHS = ['january', 'february', 'march', 'april', 'may', 'june', 'july', 'august', 'september', 'october', 'november', 'december'];
-const ZONE_HOURS: Record<string, number> = { z: 0, ut: 0, utc: 0, gmt: 0, edt: -4, est: -5, cdt: -5, cst: -6, mdt: -6, mst: -7, pdt: -7, pst: -8 };
+const MONTHS = [
+  'january',
+  'february',
+  'march',
+  'april',
+  'may',
+  'june',
+  'july',
+  'august',
+  'september',
+  'october',
+  'november',
+  'december',
+];
+const ZONE_HOURS: Record<string, number> = {
+  z: 0,
+  ut: 0,
+  utc: 0,
+  gmt: 0,
+  edt: -4,
+  est: -5,
+  cdt: -5,
+  cst: -6,
+  mdt: -6,
+  mst: -7,
+  pdt: -7,
+  pst: -8,
+};
 const MAX_DATE_CHARS = 80;
 
 const YEAR = String.raw`(?<year>[12]\d{3})`;
@@ -27,7 +53,15 @@ function monthIndex(month: string): number {
 }
 
 /** Minutes from midnight UTC; not a number for a time that doesn't exist. A time without a zone counts as UTC. */
-function minutesOfDay({ hour = '0', minute = '0', half, zone = 'z', sign, zoneHours = '0', zoneMinutes = '0' }: DateParts): number {
+function minutesOfDay({
+  hour = '0',
+  minute = '0',
+  half,
+  zone = 'z',
+  sign,
+  zoneHours = '0',
+  zoneMinutes = '0',
+}: DateParts): number {
   if (Number(hour) > 24 || Number(minute) > 59) return Number.NaN;
   const hours = half ? (Number(hour) % 12) + (half === 'pm' ? 12 : 0) : Number(hour);
   const offset = sign

@@ -31,7 +31,10 @@ function citationLines(citation: ScholarlyCitation): string[] {
   ];
 }
 
-function entry({ title, url, domain, sourceKind, publishedAt, providers, snippet, page }: WebSearchRecord, index: number): string {
+function entry(
+  { title, url, domain, sourceKind, publishedAt, providers, snippet, page }: WebSearchRecord,
+  index: number,
+): string {
   return [
     `${index + 1}. ${title}`,
     `URL: ${url}`,
@@ -44,7 +47,10 @@ function entry({ title, url, domain, sourceKind, publishedAt, providers, snippet
   ].join('\n   ');
 }
 
-export function webSearchContext({ queriedAt, query, freshness, records, sources }: WebSearchResponse, maximum = 6): string {
+export function webSearchContext(
+  { queriedAt, query, freshness, records, sources }: WebSearchResponse,
+  maximum = 6,
+): string {
   const opening = `<live-web-evidence queried-at=${JSON.stringify(queriedAt)} query=${JSON.stringify(query)}`;
   const failures = sources.filter(({ ok }) => !ok).map(({ provider, error }) => `${provider}: ${error}`);
   const lines =

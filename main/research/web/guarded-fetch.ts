@@ -78,7 +78,8 @@ export class GuardedFetch {
     if (!target) return { response, url: url.href };
     discardBody(response);
     if (redirects >= MAX_REDIRECTS) throw new Error(`网页重定向超过 ${MAX_REDIRECTS} 次。`);
-    const passedOn = target.origin === url.origin ? settings : { headers: headersForOtherOrigin(Object.entries(settings.headers)) };
+    const passedOn =
+      target.origin === url.origin ? settings : { headers: headersForOtherOrigin(Object.entries(settings.headers)) };
     return this.fetchResponse(target.href, passedOn, signal, redirects + 1, client);
   }
 

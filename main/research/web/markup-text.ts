@@ -41,7 +41,10 @@ function withoutTags(markup: string): string {
 /** The text of markup on one line. Escaped markup is removed as markup too; "P < 0.05" is none. */
 export function compact(value: unknown, maximum: number): string {
   if (typeof value !== 'string') return '';
-  return withoutTags(decodeEntities(withoutTags(value))).replace(/\s+/g, ' ').trim().slice(0, maximum);
+  return withoutTags(decodeEntities(withoutTags(value)))
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, maximum);
 }
 
 /** The contents of all elements of a name, as they are written. */

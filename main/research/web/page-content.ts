@@ -8,7 +8,8 @@ import { Markup, named, type Tag } from './tag-scanner.ts';
 export const MAX_PAGE_TEXT_CHARS = 60_000;
 const MAX_TITLE_CHARS = 500;
 const DATE_LABEL_REACH_CHARS = 1_500;
-const LABELLED_DATE = /(?:^|\s)(?:发布日期|发布时间|日期)\s*[：:]\s*(20\d{2})[-年/.](\d{1,2})[-月/.](\d{1,2})日?(?=\s|$)/;
+const LABELLED_DATE =
+  /(?:^|\s)(?:发布日期|发布时间|日期)\s*[：:]\s*(20\d{2})[-年/.](\d{1,2})[-月/.](\d{1,2})日?(?=\s|$)/;
 const UNREAD_ELEMENTS = new Set(['script', 'style', 'svg', 'noscript']);
 
 function readableMarkup({ source, tags }: Markup): string {
@@ -35,7 +36,9 @@ export function htmlContent(html: string): PageContent {
   const labelledDate = LABELLED_DATE.exec(text.slice(0, DATE_LABEL_REACH_CHARS))?.slice(1).join('-');
   const metaDate = metaContent(meta, ['article:published_time', 'datePublished', 'date', 'parsely-pub-date']);
   return {
-    title: metaContent(meta, ['og:title', 'twitter:title']) ?? (compact(page.first(named('title'))?.content, MAX_TITLE_CHARS) || undefined),
+    title:
+      metaContent(meta, ['og:title', 'twitter:title']) ??
+      (compact(page.first(named('title'))?.content, MAX_TITLE_CHARS) || undefined),
     description: metaContent(meta, ['description', 'og:description', 'twitter:description']),
     publishedAt: safeDate(metaDate) ?? safeDate(labelledDate),
     citation: scholarlyMetadata(page, meta),

@@ -28,7 +28,9 @@ export function metaEntries({ tags }: Markup): MetaEntry[] {
 /** Every value of these names, each once. */
 export function metaContents(meta: MetaEntry[], names: string[]): string[] {
   const entriesOf = (name: string) =>
-    meta.filter((entry) => entry.name === name.toLowerCase()).sort((a, b) => Number(a.isContentFirst) - Number(b.isContentFirst));
+    meta
+      .filter((entry) => entry.name === name.toLowerCase())
+      .sort((a, b) => Number(a.isContentFirst) - Number(b.isContentFirst));
   return distinct(names.flatMap(entriesOf).map(({ value }) => value));
 }
 

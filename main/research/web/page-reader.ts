@@ -29,11 +29,15 @@ export async function readPage(web: GuardedFetch, address: string, signal?: Abor
   const format = formatOf(contentType);
   if (!response.ok || !format) {
     discardBody(response);
-    throw new Error(response.ok ? `暂不支持直接读取 ${contentType || '未知类型'}。` : `网页读取失败（HTTP ${response.status}）。`);
+    throw new Error(
+      response.ok ? `暂不支持直接读取 ${contentType || '未知类型'}。` : `网页读取失败（HTTP ${response.status}）。`,
+    );
   }
   const body = await web.bodyText(response, signal);
   const content =
-    body.length > MAX_INLINE_BODY_CHARS ? await callWorker('pageContent', { format, body }, signal) : pageContent({ format, body });
+    body.length > MAX_INLINE_BODY_CHARS
+      ? await callWorker('pageContent', { format, body }, signal)
+      : pageContent({ format, body });
   return {
     url,
     finalUrl,

@@ -32,7 +32,11 @@ export function isLocalAddress(address: string): boolean {
   if (address === '::1' || address === '::' || /^(fe80:|f[cd].*:)/.test(address)) return true;
   const [first, second = 0] = leadingNumbers(address);
   if (first === 0 || first === 10 || first === 127) return true;
-  return (first === 169 && second === 254) || (first === 172 && second >= 16 && second <= 31) || (first === 192 && second === 168);
+  return (
+    (first === 169 && second === 254) ||
+    (first === 172 && second >= 16 && second <= 31) ||
+    (first === 192 && second === 168)
+  );
 }
 
 /** Also the shared address space, multicast and the reserved block. */

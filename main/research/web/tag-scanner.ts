@@ -17,8 +17,8 @@ export interface MarkupElement {
 
 export const CDATA_OPENING = '<![CDATA[';
 export const CDATA_CLOSING = ']]>';
-/** The contents of all elements found may add up to this many times the markup, which real nesting stays far below. */
-const MAX_CONTENT_FACTOR = 16;
+/** The contents of all elements found may be this much longer than the markup, which real nesting stays far below. */
+const MAX_NESTED_CHARS = 1_000_000;
 
 /** The index behind the ">" that ends a tag; one inside a quoted value ends none. */
 function tagEnd(markup: string, from: number, pattern: RegExp): number {
@@ -81,7 +81,9 @@ export function* scanTags(markup: string): Generator<Tag> {
 /** The attributes of a tag in their order, by lower-case name and not yet decoded. A value ends at the quote that opened it. */
 export function rawAttributes(attributes: string): Map<string, string> {
   const values = new Map<string, string>();
-  for (const [, name = '', double, single, bare] of attributes.matchAll(/([^\s"'=/<>]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]*)))?/g)) {
+  for (const [, name = '', double, single, bare] of attributes.matchAll(
+    /([^\s"'=/<>]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]*)))?/g,
+  )) {
     if (!values.has(name.toLowerCase())) values.set(name.toLowerCase(), double ?? single ?? bare ?? '');
   }
   return values;
@@ -90,21 +92,24 @@ export function rawAttributes(attributes: string): Map<string, string> {
 /** A text with its tags, scanned once for any number of questions. */
 export class Markup {
   readonly tags: Tag[];
+  private readonly lastClosings = new Map<string, number>();
 
   constructor(readonly source: string) {
     this.tags = [...scanTags(source)];
+    for (const [index, { name, isClosing }] of this.tags.entries()) if (isClosing) this.lastClosings.set(name, index);
   }
 
   /** The wanted elements in order, each up to the first closing tag of its own name, or of any of `closers`. */
   *elements(isWanted: (tag: Tag) => boolean, closers?: readonly string[]): Generator<MarkupElement, undefined> {
     const { source, tags } = this;
-    let budget = source.length * MAX_CONTENT_FACTOR;
+    let budget = source.length + MAX_NESTED_CHARS;
     for (const [index, tag] of tags.entries()) {
       if (tag.isClosing || !isWanted(tag)) continue;
       const closing = this.closingTagAfter(index, closers ?? [tag.name]);
-      budget -= (closing?.start ?? source.length) - tag.end;
+      if (!closing) continue;
+      budget -= closing.start - tag.end;
       if (budget < 0) return;
-      if (closing) yield { tag, content: source.slice(tag.end, closing.start) };
+      yield { tag, content: source.slice(tag.end, closing.start) };
     }
   }
 
@@ -113,7 +118,8 @@ export class Markup {
   }
 
   private closingTagAfter(index: number, names: readonly string[]): Tag | undefined {
-    for (let next = index + 1; next < this.tags.length; next++) {
+    const last = Math.max(...names.map((name) => this.lastClosings.get(name) ?? -1));
+    for (let next = index + 1; next <= last; next++) {
       const tag = this.tags[next];
       if (tag?.isClosing && names.includes(tag.name)) return tag;
     }

@@ -16,7 +16,11 @@ export class WebResearchEngine {
   }
 
   /** Fails only for a query of the wrong length; providers and pages report their failures inside the response. */
-  search(input: WebSearchInput, signal?: AbortSignal, onProgress?: (progress: RetrievalProgress) => void): Promise<WebSearchResponse> {
+  search(
+    input: WebSearchInput,
+    signal?: AbortSignal,
+    onProgress?: (progress: RetrievalProgress) => void,
+  ): Promise<WebSearchResponse> {
     return searchWeb(input, { web: this.web, options: this.options, signal }, onProgress);
   }
 

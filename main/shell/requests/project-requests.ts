@@ -5,16 +5,18 @@ import { isTaskBusy, type Task } from '../../../contracts/task.ts';
 import { asList, asText, trimmedText } from '../../../contracts/values.ts';
 import { isSameFolder, localEnvironment } from '../../store/store.ts';
 import { assertEnvironmentMutable } from '../environment-guards.ts';
+import { closePagesOfDeletedTasks } from '../browser/connect-browser.ts';
 import type { Shell } from '../shell.ts';
 import { demand, type SomeRequests } from './handlers.ts';
 
 const MAX_PATH_LENGTH = 2_000;
 
-async function removeProject({ store, runs }: Shell, path: string): Promise<PublicSettings> {
+async function removeProject(shell: Shell, path: string): Promise<PublicSettings> {
+  const { store, runs } = shell;
   demand(trimmedText(path) && path.length <= MAX_PATH_LENGTH, '项目路径无效。');
   const isBusy = store.tasksForWorkspace(path).some((task) => isTaskBusy(task, runs.runningTasks));
   demand(!isBusy, '项目中仍有任务正在后台运行，请先停止后再移除项目。');
-  return store.removeRecentWorkspace(path);
+  return store.removeRecentWorkspace(path).finally(() => closePagesOfDeletedTasks(shell));
 }
 
 async function moveTask(shell: Shell, taskId: string, workspacePath: string): Promise<Task> {

@@ -1,14 +1,20 @@
 import type { AppBrowser } from '../../desktop/desktop.ts';
 import type { Shell } from '../shell.ts';
 import { attachmentRequests } from './attachment-requests.ts';
+import { automationRequests } from './automation-requests.ts';
+import { browserRequests } from './browser-requests.ts';
 import { changeReviewRequests } from './change-review-requests.ts';
 import { contextRequests } from './context-requests.ts';
 import { extensionRequests } from './extension-requests.ts';
+import { dictationRequests } from './dictation-requests.ts';
 import type { SomeRequests } from './handlers.ts';
 import { projectRequests } from './project-requests.ts';
+import { researchRequests } from './research-requests.ts';
 import { runRequests } from './run-requests.ts';
 import { settingsRequests } from './settings-requests.ts';
 import { taskRequests } from './task-requests.ts';
+import { updateRequests } from './update-requests.ts';
+import { vaultRequests } from './vault-requests.ts';
 import { windowMessages, windowRequests } from './window-requests.ts';
 import { workspaceRequests } from './workspace-requests.ts';
 
@@ -21,9 +27,15 @@ function requestHandlers(shell: Shell): SomeRequests {
     ...changeReviewRequests(shell),
     ...settingsRequests(shell),
     ...extensionRequests(shell),
+    ...researchRequests(shell),
+    ...browserRequests(shell),
     ...attachmentRequests(shell),
     ...windowRequests(shell),
     ...workspaceRequests(shell),
+    ...vaultRequests(shell),
+    ...automationRequests(shell),
+    ...dictationRequests(shell),
+    ...updateRequests(shell),
   };
 }
 

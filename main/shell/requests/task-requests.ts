@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { INTERACTION_MODES, isTaskBusy, type Task } from '../../../contracts/task.ts';
 import { asText, isOneOf, trimmedText } from '../../../contracts/values.ts';
 import { appVersion } from '../../base/app-version.ts';
+import { closePagesOfDeletedTasks } from '../browser/connect-browser.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask, taskWorkspace } from '../task-lookup.ts';
 import { demand, type SomeRequests } from './handlers.ts';
@@ -32,7 +33,8 @@ async function exportTaskHtml({ store, dialogs, options }: Shell, taskId: string
 export function taskRequests(shell: Shell) {
   const { store, runJournal, options } = shell;
   return {
-    bootstrap: () => store.bootstrap(),
+    // The tasks are read after the wait, so that no event can overtake them.
+    bootstrap: async () => ({ localVault: await shell.localVault.state(), ...store.bootstrap() }),
     createTask: (_, title) => store.createTask(title),
     exportTaskHtml: (_, taskId) => exportTaskHtml(shell, taskId),
     renameTask: (_, taskId, title) => store.renameTask(taskId, title),
@@ -47,6 +49,7 @@ export function taskRequests(shell: Shell) {
     async deleteTask(_, taskId) {
       idleTaskTree(shell, taskId);
       await store.deleteTask(taskId);
+      await closePagesOfDeletedTasks(shell);
     },
     async setTaskArchived(_, taskId, archived) {
       idleTaskTree(shell, taskId);

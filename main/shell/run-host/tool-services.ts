@@ -5,6 +5,9 @@ import { markNothingDone } from '../../../contracts/errors.ts';
 import type { Task, TaskControl, TaskControlInput } from '../../../contracts/task.ts';
 import type { AgentToolServices } from '../../tools/agent-tools.ts';
 import { baseExtensionMembers, runExtensionMembers } from '../extensions/run-members.ts';
+import { automationToolServices } from '../automations/automations.ts';
+import { webToolServices } from '../browser/web-tool-services.ts';
+import { researchToolServices } from '../research/research-services.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask } from '../task-lookup.ts';
 import { collaborationResult, delegateParallelTasks } from './delegation.ts';
@@ -25,6 +28,8 @@ export function baseAgentToolServices(shell: Shell, workspacePath: string, taskI
     runJournal,
     multimodalCacheRoot: join(shell.options.folders.userData, 'multimodal-cache-v1'),
     ...baseExtensionMembers(shell, workspacePath),
+    ...researchToolServices(shell),
+    ...webToolServices(shell, taskId),
     beginChangeSet: (paths) => changeControl.begin(workspacePath, paths),
     finalizeChangeSet: (capture) => changeControl.finalize(capture),
     rollbackChangeSet: (capture) => changeControl.rollback(capture),
@@ -49,6 +54,7 @@ export function agentToolServices(shell: Shell, run: HostedRun): AgentToolServic
   const services: AgentToolServices = {
     ...baseAgentToolServices(shell, workspacePath, taskId),
     ...(!task.collaboration && collaborationServices(shell, run)),
+    ...automationToolServices(shell, taskId, workspacePath),
     updateTaskControl: async (input) => controlOf(emitSnapshot(run, await updateControl(shell, taskId, input))),
     consumeSteering: () => consumeSteering(shell, run),
   };

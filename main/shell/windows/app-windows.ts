@@ -2,7 +2,7 @@ import type { Events } from '../../../contracts/bridge.ts';
 import type { WindowCloseBehavior } from '../../../contracts/settings.ts';
 import { BRIDGE_CHANNELS, type DesktopNotification } from '../../../contracts/wire.ts';
 import { appVersion } from '../../base/app-version.ts';
-import type { AppBrowser, AppWindow, WindowSize } from '../../desktop/desktop.ts';
+import type { AppBrowser, AppWindow, Revision, WindowSize } from '../../desktop/desktop.ts';
 import { unwaited } from '../unwaited.ts';
 import { ABOUT_WINDOW_SIZE, aboutWindowHtml, loadIconDataUrl } from './about-window.ts';
 import {
@@ -78,8 +78,8 @@ export class AppWindows {
     return this.browser.pid;
   }
 
-  broadcast<Name extends keyof Events>(event: Name, payload: Events[Name]): void {
-    this.browser.broadcast(event, payload);
+  broadcast<Name extends keyof Events>(event: Name, payload: Events[Name], revision?: Revision): void {
+    this.browser.broadcast(event, payload, revision);
   }
 
   /** Dropped while there is no main window. */
@@ -95,12 +95,12 @@ export class AppWindows {
     await this.opening;
   }
 
-  /** Shows a system notification whose click leads to the task. */
-  notifyAboutTask(taskId: string, notification: DesktopNotification, afterClick?: () => void): void {
+  /** Shows a system notification whose click leads to the task, or without one just to the window. */
+  notifyAboutTask(taskId: string | undefined, notification: DesktopNotification, afterClick?: () => void): void {
     const window = this.mainWindow ?? this.browser.appWindows[0];
     const showTask = async () => {
       await this.focusMainWindow();
-      this.sendToMainWindow('navigateToTask', taskId);
+      if (taskId) this.sendToMainWindow('navigateToTask', taskId);
       afterClick?.();
     };
     if (window) this.browser.notify(window, notification, () => unwaited('Failed to show a task', showTask()));

@@ -15,12 +15,12 @@ function readProject(stored: JsonObject): RecentWorkspace | undefined {
   return { name: filledText(stored.name) ?? name, path, lastOpenedAt: timeOr(stored.lastOpenedAt, lastOpenedAt) };
 }
 
-function readShortcutOverrides(value: unknown): ShortcutOverrides {
+export function readShortcutOverrides(value: unknown, fallback: ShortcutOverrides = {}): ShortcutOverrides {
   try {
     return validateShortcutOverrides(value);
   } catch {
-    // The default bindings always work.
-    return {};
+    // Bindings that worked before, or the defaults, always work.
+    return fallback;
   }
 }
 

@@ -26,7 +26,10 @@ interface VaultAccess {
 }
 
 function portableMessage({ attachments, ...message }: TaskMessage) {
-  const named = attachments?.map(({ path, ...attachment }) => ({ ...attachment, name: attachment.name || basename(path) }));
+  const named = attachments?.map(({ path, ...attachment }) => ({
+    ...attachment,
+    name: attachment.name || basename(path),
+  }));
   return { ...message, attachments: named };
 }
 
@@ -35,7 +38,10 @@ function portableTask({ workspacePath: _folder, environment: _environment, queue
 }
 
 /** One task at a time, so that the whole record never has to be one string. */
-function* recordText({ payload: { tasks, ...payload }, ...record }: VaultChangeRecord<VaultSnapshot>) {
+function* recordText({
+  payload: { tasks, ...payload },
+  ...record
+}: VaultChangeRecord<VaultSnapshot>): Generator<string, void, void> {
   if (!tasks) return yield JSON.stringify({ ...record, payload });
   const closing = ']}}';
   yield JSON.stringify({ ...record, payload: { ...payload, tasks: [] } }).slice(0, -closing.length);

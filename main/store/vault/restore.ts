@@ -15,7 +15,7 @@ import type { SecretStore } from '../../base/secret-store.ts';
 import { copyJson } from '../copy-json.ts';
 import type { StoreData } from '../document/store-data.ts';
 import { normalizedLocalVisionSettings } from '../settings/local-vision.ts';
-import { rememberWorkspace } from '../settings/projects.ts';
+import { activateProject, findProject } from '../settings/projects.ts';
 import { findProvider } from '../settings/provider-keys.ts';
 import { MAX_MODEL_ID_LENGTH, readProvider } from '../settings/read-providers.ts';
 import { readShortcutOverrides } from '../settings/read-settings.ts';
@@ -116,8 +116,8 @@ function mergeTasks(data: StoreData, carried: Task[], { projectFolder, isBusy }:
   }
   const hasNewTasks = tasks.size > data.tasks.length;
   data.tasks = [...tasks.values()].sort(byLatestUpdate);
-  // Tasks show only under a listed project.
-  if (hasNewTasks) rememberWorkspace(data, projectFolder, false);
+  // Tasks show only under an open project.
+  if (hasNewTasks && !findProject(data.settings, projectFolder)) activateProject(data, projectFolder);
   return restored;
 }
 

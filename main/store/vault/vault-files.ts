@@ -58,7 +58,8 @@ export async function listChangeFiles(vaultFolder: string): Promise<{ files: Cha
   for (const device of devices.filter((entry) => entry.isDirectory())) {
     const folder = deviceFolder(vaultFolder, device.name);
     for (const entry of await entriesOf(folder)) {
-      if (entry.isFile() && entry.name.endsWith(CHANGE_FILE_EXTENSION)) files.push(describeChangeFile(folder, entry.name));
+      if (entry.isFile() && entry.name.endsWith(CHANGE_FILE_EXTENSION))
+        files.push(describeChangeFile(folder, entry.name));
     }
   }
   return { files: files.filter(({ sequence }) => sequence >= 1), hasEntries: devices.length > 0 };

@@ -3,46 +3,14 @@ import './changes.css';
 import { ArrowCounterClockwiseIcon, GitDiffIcon } from '@phosphor-icons/react';
 import { useState } from 'react';
 import type { FileChange, Task } from '../../../contracts/task.ts';
-import { Dialog, EmptyState, Spinner, TextButton } from '../../kit/kit.ts';
+import { EmptyState, TextButton } from '../../kit/kit.ts';
 import { useShell } from '../../shell/shell-context.ts';
 import { useRequestFamily } from '../../task/request-family.ts';
-import { useWorkspacePaths } from '../pieces/pieces.ts';
+import { ConfirmDialog, useWorkspacePaths } from '../pieces/pieces.ts';
 import { ChangeEntry } from './ChangeEntry.tsx';
 import { isPending, isRevertible, reviewRequests } from './change-review.ts';
 
 const idsOf = (changes: FileChange[]) => changes.map(({ id }) => id);
-
-interface RevertDialogProps {
-  count: number;
-  busy: boolean;
-  onConfirm: () => void;
-  onClose: () => void;
-}
-
-function RevertDialog({ count, busy, onConfirm, onClose }: RevertDialogProps) {
-  return (
-    <Dialog
-      role="alertdialog"
-      title={`撤销 ${count} 项文件变更？`}
-      icon={<ArrowCounterClockwiseIcon className="icon large danger" />}
-      locked={busy}
-      onClose={onClose}
-      footer={
-        <>
-          <TextButton className="large" disabled={busy} onClick={onClose}>
-            取消
-          </TextButton>
-          <TextButton className="large danger" disabled={busy} onClick={onConfirm}>
-            {busy && <Spinner />}
-            校验并撤销
-          </TextButton>
-        </>
-      }
-    >
-      Quillfen 将恢复生成前的精确文件快照。若任何文件在生成后又被修改，本次操作会在写入前整体停止。
-    </Dialog>
-  );
-}
 
 /** The changes that the agent's tools have recorded on a task, to keep or to take back. */
 export function TaskChangesPanel({ task }: { task: Task }) {
@@ -113,12 +81,16 @@ export function TaskChangesPanel({ task }: { task: Task }) {
         />
       ))}
       {idsToRevert && (
-        <RevertDialog
-          count={idsToRevert.length}
+        <ConfirmDialog
+          title={`撤销 ${idsToRevert.length} 项文件变更？`}
+          icon={<ArrowCounterClockwiseIcon className="icon large danger" />}
+          action="校验并撤销"
           busy={isBusy}
           onConfirm={() => revert(idsToRevert)}
           onClose={() => setIdsToRevert(undefined)}
-        />
+        >
+          Quillfen 将恢复生成前的精确文件快照。若任何文件在生成后又被修改，本次操作会在写入前整体停止。
+        </ConfirmDialog>
       )}
     </>
   );

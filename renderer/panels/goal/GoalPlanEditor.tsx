@@ -1,11 +1,16 @@
 import './goal.css';
 
 import { XIcon } from '@phosphor-icons/react';
-import { IconButton } from '../../kit/kit.ts';
+import { useState } from 'react';
+import { IconButton, TextButton } from '../../kit/kit.ts';
 import { useShell, useShellState } from '../../shell/shell-context.ts';
 import { selectListedTask } from '../../shell/state/selectors.ts';
-import { useEscape } from '../pieces/pieces.ts';
+import { ProjectInstructionsTab } from '../extensions/ProjectInstructionsTab.tsx';
+import { useProjectInstructions } from '../extensions/use-project-instructions.ts';
+import { Tabs, useEscape } from '../pieces/pieces.ts';
 import { GoalPlanForm } from './GoalPlanForm.tsx';
+
+type EditorTab = 'plan' | 'instructions';
 
 /** Stands in the conversation's place. The shell mounts it anew for each task. */
 export function GoalPlanEditor() {
@@ -14,6 +19,12 @@ export function GoalPlanEditor() {
   const isCovered = useShellState((state) => state.settingsSection !== undefined || state.accountOpen);
   const close = () => shell.closePage('goal');
   useEscape(close, !isCovered);
+  const [tab, setTab] = useState<EditorTab>('plan');
+  const instructions = useProjectInstructions(task.id, shell.showToast);
+  const showTab = (chosen: EditorTab) => {
+    setTab(chosen);
+    if (chosen === 'instructions') instructions.load();
+  };
   return (
     <section className="goal-editor" aria-label="任务目标与执行计划">
       <header>
@@ -25,7 +36,26 @@ export function GoalPlanEditor() {
           <XIcon />
         </IconButton>
       </header>
-      <GoalPlanForm task={task} onClose={close} />
+      <Tabs
+        label="目标与指令"
+        tabs={[
+          { id: 'plan', label: '目标与计划' },
+          { id: 'instructions', label: '项目指令', count: instructions.record?.sources.length },
+        ]}
+        value={tab}
+        onChange={showTab}
+      />
+      <div hidden={tab !== 'plan'}>
+        <GoalPlanForm task={task} onClose={close} />
+      </div>
+      {tab === 'instructions' && (
+        <>
+          <ProjectInstructionsTab record={instructions.record} loading={instructions.loading} />
+          <footer className="goal-actions">
+            <TextButton onClick={close}>关闭</TextButton>
+          </footer>
+        </>
+      )}
     </section>
   );
 }

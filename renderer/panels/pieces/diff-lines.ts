@@ -8,15 +8,19 @@ export interface DiffLine {
 
 const kindsBySign: Record<string, DiffLine['kind']> = { '+': 'added', '-': 'removed', '@': 'place', '\\': 'place' };
 
+/** The names that open the diff of one file; whoever shows the diff has named the file already. */
+const FILE_NAMES = /^--- .*\n\+\+\+ .*\n(?=@@)/;
+
 /** Only before a file's first hunk are "---" and "+++" its names; inside one they are lines that begin with a sign. */
 export function readDiffLines(diff: string): DiffLine[] {
-  let isInHead = diff.startsWith('--- ');
+  let isInHead = false;
   return diff
+    .replace(FILE_NAMES, '')
     .replace(/\r?\n$/, '')
     .split(/\r?\n/)
     .map((line) => {
       if (line.startsWith('diff ')) isInHead = true;
-      else if (/^(@@|[ +-])/.test(line) && !/^(---|\+\+\+) /.test(line)) isInHead = false;
+      if (line.startsWith('@@')) isInHead = false;
       const text = line.length > MAX_LINE_CHARACTERS ? `${line.slice(0, MAX_LINE_CHARACTERS)}…` : line;
       return { text, kind: isInHead ? 'place' : kindsBySign[line.charAt(0)] };
     });

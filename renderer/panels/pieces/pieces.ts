@@ -2,6 +2,7 @@
 
 import './pieces.css';
 
+export * from './ConfirmDialog.tsx';
 export * from './DiffView.tsx';
 export * from './date-time.ts';
 export * from './Facts.tsx';
@@ -12,5 +13,6 @@ export * from './Tabs.tsx';
 export * from './use-action.ts';
 export * from './use-escape.ts';
 export * from './use-loaded.ts';
+export * from './use-ordered-saves.ts';
 export * from './use-slices.ts';
 export * from './use-workspace-paths.ts';

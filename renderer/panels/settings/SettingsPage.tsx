@@ -1,10 +1,12 @@
 import './settings.css';
 
 import { useRef } from 'react';
+import type { PublicProvider } from '../../../contracts/settings.ts';
 import { secureStorageLabel, useLayerFocus } from '../../kit/kit.ts';
 import { SurfaceBoundary } from '../../shell/Surface.tsx';
 import { useShell, useShellState } from '../../shell/shell-context.ts';
 import { useEscape } from '../pieces/pieces.ts';
+import { OpenProvidersContext } from './open-providers.ts';
 import { ProviderFooter, ProviderForm } from './providers/ProviderForm.tsx';
 import { useProviderEditor } from './providers/use-provider-editor.ts';
 import { SettingsNavigation } from './SettingsNavigation.tsx';
@@ -32,6 +34,11 @@ export function SettingsPage() {
   useLayerFocus(page);
   useEscape(shell.closeSettings);
 
+  const openProviders = (provider?: PublicProvider) => {
+    if (provider) providers.select(provider);
+    shell.openSettings('providers');
+  };
+
   const { title, subtitle } = settingsSections.find(({ id }) => id === section) ?? providersHeading;
   const Panel = section === 'providers' ? undefined : sectionPanels[section];
   return (
@@ -50,7 +57,9 @@ export function SettingsPage() {
           <div className="form">
             <SurfaceBoundary subject={section} onClose={shell.closeSettings}>
               <UpdatesContext value={updates}>
-                {Panel ? <Panel /> : <ProviderForm key={providers.visit} editor={providers} />}
+                <OpenProvidersContext value={openProviders}>
+                  {Panel ? <Panel /> : <ProviderForm key={providers.visit} editor={providers} />}
+                </OpenProvidersContext>
               </UpdatesContext>
             </SurfaceBoundary>
           </div>

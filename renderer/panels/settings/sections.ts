@@ -97,5 +97,9 @@ export const sectionPanels: Partial<Record<SectionId, ComponentType>> = {
   general: surface(() => import('./GeneralSettings.tsx'), 'GeneralSettings'),
   appearance: surface(() => import('../../shell/appearance/AppearanceSettingsPanel.tsx'), 'AppearanceSettingsPanel'),
   shortcuts: surface(() => import('./ShortcutSettings.tsx'), 'ShortcutSettings'),
+  'agent-reach': surface(() => import('./AgentReachPanel.tsx'), 'AgentReachPanel'),
   updates: surface(() => import('./UpdateSettings.tsx'), 'UpdateSettings'),
+  vision: surface(() => import('./vision/LocalVisionPanel.tsx'), 'LocalVisionPanel'),
+  mcp: surface(() => import('../extensions/servers/McpPanel.tsx'), 'McpPanel'),
+  plugins: surface(() => import('../extensions/plugins/PluginPanel.tsx'), 'PluginPanel'),
 };

@@ -29,7 +29,7 @@ function DrawerHeader({ tool, onClose }: { tool: ToolView; onClose: () => void }
   return (
     <header className="workspace-header">
       <TabStrip
-        label="底部面板工具"
+        label="右侧工作区"
         tabs={dockedTools.filter(isOffered).map(tabOf)}
         activeId={tool}
         onActivate={shell.setBottomTool}

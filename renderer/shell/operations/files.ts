@@ -25,7 +25,7 @@ export function fileOperations(shell: Basics) {
   async function openInMarkdownViewer(path: string, taskId: string): Promise<boolean> {
     if (!MARKDOWN_PATH.test(path) || !isOffered('markdownViewer')) return false;
     const preview =
-      (await window.quillfen?.readFile(path, taskId)) ?? demoMarkdownPreview(findTask(get(), taskId), path);
+      (await window.quillfen?.readWorkspaceFile(path, taskId)) ?? demoMarkdownPreview(findTask(get(), taskId), path);
     if (preview.kind !== 'text') return false;
     set({ markdownPreview: { preview, taskId } });
     return true;

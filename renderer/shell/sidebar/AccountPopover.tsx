@@ -8,7 +8,7 @@ import {
   UserCircleIcon,
 } from '@phosphor-icons/react';
 import { useState } from 'react';
-import type { VaultPhase, VaultState } from '../../../contracts/vault.ts';
+import type { VaultState } from '../../../contracts/vault.ts';
 import {
   classNames,
   failureText,
@@ -19,6 +19,7 @@ import {
   placeBelow,
   Spinner,
   secureStorageLabel,
+  vaultPhaseTones,
   vaultStatusLine,
   vaultSyncSummary,
 } from '../../kit/kit.ts';
@@ -27,7 +28,6 @@ import { isOffered } from '../surfaces.ts';
 import { SidebarMenu } from './SidebarMenu.tsx';
 
 const POPOVER_WIDTH_PX = 288;
-const phaseTones: Partial<Record<VaultPhase, string>> = { ready: 'good', missing: 'caution', error: 'danger' };
 
 export function Avatar() {
   const identity = useShellState((state) => state.vault.identity);
@@ -69,7 +69,7 @@ function SyncSummary({ vault, onOpenAccount }: { vault: VaultState; onOpenAccoun
       disabled={syncing || !isOffered('account')}
       onClick={syncNow}
     >
-      {syncing ? <Spinner /> : <Sign className={classNames('icon', phaseTones[vault.phase])} />}
+      {syncing ? <Spinner /> : <Sign className={classNames('icon', vaultPhaseTones[vault.phase])} />}
       <span className="label">
         {syncing ? '正在写入加密快照' : title}
         <small className={error ? 'problem' : undefined}>{error || detail}</small>

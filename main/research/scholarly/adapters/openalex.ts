@@ -62,7 +62,9 @@ async function getResults(path: string, parameters: Parameters, context: Request
 
 async function getWorks(parameters: Parameters, filters: string[], input: SourceQuery, context: RequestContext) {
   const filter = [...filters, ...dateFilters(input, 'from_publication_date', 'to_publication_date')].join(',');
-  return (await getResults('works', { ...parameters, select: WORK_FIELDS, filter }, context)).flatMap(openAlexWorkRecord);
+  return (await getResults('works', { ...parameters, select: WORK_FIELDS, filter }, context)).flatMap(
+    openAlexWorkRecord,
+  );
 }
 
 /** The works of the author entries that carry this very name. */
@@ -70,7 +72,9 @@ async function openAlexAuthorWorks(input: SourceQuery, context: RequestContext):
   const name = normalizedPersonName(input.query);
   const authors = await getResults('authors', { search: input.query, per_page: AUTHORS_SOUGHT }, context);
   const authorIds = authors
-    .filter((author) => [author.display_name, ...asList(author.display_name_alternatives)].map(normalizedPersonName).includes(name))
+    .filter((author) =>
+      [author.display_name, ...asList(author.display_name_alternatives)].map(normalizedPersonName).includes(name),
+    )
     .slice(0, AUTHORS_EXPANDED)
     .flatMap(({ id }) => asText(id).split('/').at(-1) || []);
   const page = { per_page: Math.min(MAX_PAGE_SIZE, 3 * input.limit) };

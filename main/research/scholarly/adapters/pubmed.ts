@@ -30,7 +30,9 @@ function publicationDate(article: string) {
 }
 
 function authorName(author: string): string | string[] {
-  return fullName(xmlValue(author, 'ForeName'), xmlValue(author, 'LastName')) ?? xmlValue(author, 'CollectiveName') ?? [];
+  return (
+    fullName(xmlValue(author, 'ForeName'), xmlValue(author, 'LastName')) ?? xmlValue(author, 'CollectiveName') ?? []
+  );
 }
 
 function articleRecord(article: string): ResearchRecord | [] {

@@ -1,4 +1,9 @@
-import { RESEARCH_SORTS, type ResearchBatchInput, type ResearchSearchInput, type ResearchSort } from '../../../../contracts/research.ts';
+import {
+  RESEARCH_SORTS,
+  type ResearchBatchInput,
+  type ResearchSearchInput,
+  type ResearchSort,
+} from '../../../../contracts/research.ts';
 import type { ResearchSource } from '../../../../contracts/research-sources.ts';
 import type { ResearchStrategy } from '../../../../contracts/retrieval.ts';
 import { oneOf } from '../../../../contracts/values.ts';
@@ -46,7 +51,14 @@ export function planBatch(input: ResearchBatchInput, options: ResearchEngineOpti
     discipline,
   } as const;
   const strategy = researchStrategy({ ...searchInput, query: objective }, options);
-  return { objective, queries, targetRecords, strategy, sources: strategy.selected.map(({ source }) => source), searchInput };
+  return {
+    objective,
+    queries,
+    targetRecords,
+    strategy,
+    sources: strategy.selected.map(({ source }) => source),
+    searchInput,
+  };
 }
 
 /** The other sources are dealt out in slices, so that each is tried once and no query waits for all of them. */

@@ -2,7 +2,11 @@
 
 import { isFormalRecord } from '../../../../contracts/research.ts';
 import { type ResearchSource, sourceLabel, sourceQueryUrl } from '../../../../contracts/research-sources.ts';
-import type { RetrievalProgress, RetrievalSourceProgress, RetrievalSourceStatus } from '../../../../contracts/retrieval.ts';
+import type {
+  RetrievalProgress,
+  RetrievalSourceProgress,
+  RetrievalSourceStatus,
+} from '../../../../contracts/retrieval.ts';
 import { countOfGrade } from '../evidence-grade.ts';
 import { withoutAbsent } from '../record-text.ts';
 import { type BatchState, sumOf } from './batch-state.ts';
@@ -17,7 +21,11 @@ function aggregateStatus(entries: RetrievalSourceProgress[], isBroken: boolean):
   return has('failed') ? 'failed' : 'waiting';
 }
 
-function aggregateEntry(source: ResearchSource, reports: RetrievalProgress[], state: BatchState): RetrievalSourceProgress {
+function aggregateEntry(
+  source: ResearchSource,
+  reports: RetrievalProgress[],
+  state: BatchState,
+): RetrievalSourceProgress {
   const entries = reports.flatMap(({ sources }) => sources.filter((entry) => entry.source === source));
   const failures = entries.filter(({ status }) => status === 'failed');
   const lastFailure = failures.at(-1);

@@ -1,12 +1,19 @@
 import type { ResearchBatchResponse, ResearchBatchSourceStatus } from '../../../../contracts/research.ts';
-import { RESEARCH_SOURCES, type ResearchSource, sourceLabel, sourceQueryUrl } from '../../../../contracts/research-sources.ts';
+import {
+  RESEARCH_SOURCES,
+  type ResearchSource,
+  sourceLabel,
+  sourceQueryUrl,
+} from '../../../../contracts/research-sources.ts';
 import { verificationSummary } from '../evidence-grade.ts';
 import { rankRecords } from '../ranking.ts';
 import { withoutAbsent } from '../record-text.ts';
 import { type BatchState, finishedResponses, sumOf } from './batch-state.ts';
 
 function batchStatus(source: ResearchSource, state: BatchState): ResearchBatchSourceStatus {
-  const statuses = finishedResponses(state).flatMap(({ sources }) => sources.filter((status) => status.source === source));
+  const statuses = finishedResponses(state).flatMap(({ sources }) =>
+    sources.filter((status) => status.source === source),
+  );
   const lastFailure = statuses.findLast(({ ok }) => !ok);
   return withoutAbsent({
     source,
@@ -48,7 +55,9 @@ export async function batchResponse(state: BatchState): Promise<ResearchBatchRes
       reasons: [
         `${queryResponses.length}/${queries.length} 条计划检索式已执行`,
         `${sources.length} 个来源按核心+轮换扩展策略覆盖`,
-        ...sources.filter(({ circuitOpen }) => circuitOpen).map(({ source }) => `${sourceLabel(source)} 因重复失败已熔断`),
+        ...sources
+          .filter(({ circuitOpen }) => circuitOpen)
+          .map(({ source }) => `${sourceLabel(source)} 因重复失败已熔断`),
         '系统检索仍受数据库返回上限、机构授权与原页访问条件约束',
       ],
     },

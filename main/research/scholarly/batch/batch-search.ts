@@ -1,7 +1,11 @@
 // Many phrasings of one objective, three at a time, with their records pooled.
 
 import { abortError } from '../../../../contracts/errors.ts';
-import type { ResearchBatchResponse, ResearchSearchInput, ResearchSearchResponse } from '../../../../contracts/research.ts';
+import type {
+  ResearchBatchResponse,
+  ResearchSearchInput,
+  ResearchSearchResponse,
+} from '../../../../contracts/research.ts';
 import type { ResearchSource } from '../../../../contracts/research-sources.ts';
 import type { ProgressListener } from '../search-progress.ts';
 import { forEachInPool } from '../worker-pool.ts';
@@ -20,7 +24,13 @@ function sourcesToAsk({ plan, breakers }: BatchState, queryIndex: number): Resea
   return working.length ? working : FOUNDATION_SOURCES;
 }
 
-async function runQuery(state: BatchState, query: string, index: number, search: Search, report: Report): Promise<void> {
+async function runQuery(
+  state: BatchState,
+  query: string,
+  index: number,
+  search: Search,
+  report: Report,
+): Promise<void> {
   const { queries, searchInput } = state.plan;
   const place = `第 ${index + 1}/${queries.length} 组`;
   const queryLabel = `检索：${query}`;

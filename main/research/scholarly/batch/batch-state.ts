@@ -39,13 +39,21 @@ export function finishedResponses({ responses }: BatchState): ResearchSearchResp
 const mergeKeepingConflict: Merge = (target, incoming) => {
   const merged = mergeRecord(target, incoming);
   if (incoming.evidenceGrade !== 'conflict' || target.evidenceGrade === 'conflict') return merged;
-  return { ...merged, evidenceGrade: 'conflict', claimable: false, officialVerification: incoming.officialVerification };
+  return {
+    ...merged,
+    evidenceGrade: 'conflict',
+    claimable: false,
+    officialVerification: incoming.officialVerification,
+  };
 };
 
 export function recordResponse(state: BatchState, queryIndex: number, response: ResearchSearchResponse): void {
   state.responses[queryIndex] = response;
   state.breakers.record(response.sources);
-  state.pooled = deduplicateResearchRecords(finishedResponses(state).flatMap(({ records }) => records), mergeKeepingConflict);
+  state.pooled = deduplicateResearchRecords(
+    finishedResponses(state).flatMap(({ records }) => records),
+    mergeKeepingConflict,
+  );
 }
 
 export function sumOf<Item>(items: Item[], figure: (item: Item) => number | undefined): number {

@@ -8,7 +8,11 @@ import type { StructuredAuthor } from './json-ld.ts';
 import { numberedAffiliations } from './numbered-affiliations.ts';
 
 export const AUTHOR_META_NAMES = ['citation_author', 'dc.creator', 'dcterms.creator'];
-const INSTITUTION_META_NAMES = ['citation_author_institution', 'citation_author_affiliation', 'dc.contributor.affiliation'];
+const INSTITUTION_META_NAMES = [
+  'citation_author_institution',
+  'citation_author_affiliation',
+  'dc.contributor.affiliation',
+];
 
 interface Sources {
   page: Markup;
@@ -28,7 +32,10 @@ function numbered(prefix: string, names: string[]): ArticleAffiliation[] {
 function articleAffiliations({ page, meta, structuredAuthors }: Sources): ArticleAffiliation[] {
   const lists = [
     numberedAffiliations(page),
-    numbered('jsonld', structuredAuthors.flatMap(({ affiliations }) => affiliations)),
+    numbered(
+      'jsonld',
+      structuredAuthors.flatMap(({ affiliations }) => affiliations),
+    ),
     numbered('meta', metaContents(meta, INSTITUTION_META_NAMES)),
   ];
   return lists.find((list) => list.length > 0) ?? [];
@@ -37,7 +44,9 @@ function articleAffiliations({ page, meta, structuredAuthors }: Sources): Articl
 /** Where institutions follow their authors, equal counts prove nothing: one author may have two and the next none. */
 function arePositionsTrustworthy(meta: MetaEntry[]): boolean {
   const authorName = AUTHOR_META_NAMES.find((name) => meta.some((entry) => entry.name === name));
-  const order = meta.map(({ name }) => (name === authorName ? 'A' : INSTITUTION_META_NAMES.includes(name) ? 'I' : '')).join('');
+  const order = meta
+    .map(({ name }) => (name === authorName ? 'A' : INSTITUTION_META_NAMES.includes(name) ? 'I' : ''))
+    .join('');
   return !/AI+A/.test(order) || /^(AI)+$/.test(order);
 }
 
@@ -66,7 +75,10 @@ function mapAuthors({ page, meta, authors, structuredAuthors }: Sources, list: A
     }));
     return { authorDetails, affiliationMappingStatus: 'paired-meta' };
   }
-  return { authorDetails: authors.map(unmapped), affiliationMappingStatus: list.length > 0 ? 'article-only' : 'missing' };
+  return {
+    authorDetails: authors.map(unmapped),
+    affiliationMappingStatus: list.length > 0 ? 'article-only' : 'missing',
+  };
 }
 
 /** The article's affiliations and, only as far as the page itself says it, whose they are. */
@@ -74,6 +86,7 @@ export function affiliationMapping(sources: Sources) {
   const affiliations = articleAffiliations(sources);
   const { authorDetails, affiliationMappingStatus } = mapAuthors(sources, affiliations);
   const mappedNames = new Set(authorDetails.filter((entry) => entry.affiliations.length > 0).map(({ name }) => name));
-  const affiliationMappingComplete = sources.authors.length > 0 && sources.authors.every((name) => mappedNames.has(name));
+  const affiliationMappingComplete =
+    sources.authors.length > 0 && sources.authors.every((name) => mappedNames.has(name));
   return { authorDetails, affiliations, affiliationMappingStatus, affiliationMappingComplete };
 }

@@ -26,7 +26,11 @@ function nameAndLabels(segment: string): (string | undefined)[] {
 }
 
 /** The entries of the block that names most of the authors; none when no block names any. */
-export function explicitAuthorMappings(page: Markup, authors: string[], affiliations: ArticleAffiliation[]): AuthorDetail[] {
+export function explicitAuthorMappings(
+  page: Markup,
+  authors: string[],
+  affiliations: ArticleAffiliation[],
+): AuthorDetail[] {
   const authorsByKey = new Map(authors.toReversed().map((author) => [authorKey(author), author]));
   const namesById = new Map(affiliations.map(({ id, name }) => [id, name]));
 

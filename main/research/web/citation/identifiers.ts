@@ -20,10 +20,16 @@ export function uniqueStrings(values: unknown[]): string[] {
 }
 
 export function identifierLabel(value: string): string {
-  return value.normalize('NFKC').replace(/[^\w-]/g, '').toLowerCase();
+  return value
+    .normalize('NFKC')
+    .replace(/[^\w-]/g, '')
+    .toLowerCase();
 }
 
 /** What two spellings of one author's name have in common. */
 export function authorKey(name: string): string {
-  return name.normalize('NFKC').toLowerCase().replace(/[\p{P}\p{S}\s]/gu, '');
+  return name
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[\p{P}\p{S}\s]/gu, '');
 }

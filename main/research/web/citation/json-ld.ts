@@ -52,13 +52,18 @@ function authorIdentity(value: unknown): StructuredAuthor {
 }
 
 export function structuredRecord(page: Markup): StructuredRecord {
-  const isArticle = (object: JsonObject) => listOf(object['@type']).some((type) => /article|report/i.test(asText(type)));
+  const isArticle = (object: JsonObject) =>
+    listOf(object['@type']).some((type) => /article|report/i.test(asText(type)));
   const article = jsonLdObjects(page).find(isArticle) ?? {};
   return {
     title: compact(article.headline, MAX_TITLE_CHARS) || compact(article.name, MAX_TITLE_CHARS),
     journal: compact(asRecord(article.isPartOf).name, MAX_TITLE_CHARS),
     datePublished: asText(article.datePublished),
-    doi: listOf(article.identifier).map((entry) => normalizeDoi(isRecord(entry) ? entry.value : entry)).find(Boolean),
-    authors: listOf(article.author).map(authorIdentity).filter(({ name }) => name),
+    doi: listOf(article.identifier)
+      .map((entry) => normalizeDoi(isRecord(entry) ? entry.value : entry))
+      .find(Boolean),
+    authors: listOf(article.author)
+      .map(authorIdentity)
+      .filter(({ name }) => name),
   };
 }

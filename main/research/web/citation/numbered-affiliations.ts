@@ -29,7 +29,8 @@ export function numberedAffiliations(page: Markup): ArticleAffiliation[] {
     if (name) byId.set(id, { id, label, name });
   };
   for (const { content } of page.elements(isContainer, CONTAINER_TAGS)) {
-    for (const [, label = '', name = ''] of compact(content, MAX_CONTAINER_CHARS).matchAll(NUMBERED_ITEM)) add(label, name);
+    for (const [, label = '', name = ''] of compact(content, MAX_CONTAINER_CHARS).matchAll(NUMBERED_ITEM))
+      add(label, name);
   }
   for (const { tag, content } of page.elements((tag) => labelInId(tag) !== '')) {
     add(labelInId(tag), compact(content, MAX_NAME_CHARS));

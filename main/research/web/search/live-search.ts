@@ -4,7 +4,13 @@ import { asText, clamp, distinct, isFiniteNumber } from '../../../../contracts/v
 import { inferWebFreshness } from '../../../guards/grounding.ts';
 import { isWithinDomain } from '../addresses.ts';
 import { readPage } from '../page-reader.ts';
-import type { WebSearchInput, WebSearchPage, WebSearchRecord, WebSearchResponse, WebSearchSourceStatus } from '../records.ts';
+import type {
+  WebSearchInput,
+  WebSearchPage,
+  WebSearchRecord,
+  WebSearchResponse,
+  WebSearchSourceStatus,
+} from '../records.ts';
 import { bing, type ProviderContext, type ProviderQuery, SEARCH_PROVIDERS, type SearchProvider } from './providers.ts';
 import { rankRecords } from './ranking.ts';
 import { SearchProgress } from './search-progress.ts';
@@ -28,7 +34,13 @@ function readRequest(input: WebSearchInput): ProviderQuery {
   const query = asText(input.query).normalize('NFKC').replace(/\s+/g, ' ').trim();
   if (query.length < 2) throw new Error('请输入至少 2 个字符的检索词。');
   if (query.length > MAX_QUERY_CHARS) throw new Error(`网页检索式不能超过 ${MAX_QUERY_CHARS} 个字符。`);
-  const domains = (input.domains ?? []).map((domain) => domain.trim().toLowerCase().replace(/^https?:\/\//, '').replace(/\/.*/s, ''));
+  const domains = (input.domains ?? []).map((domain) =>
+    domain
+      .trim()
+      .toLowerCase()
+      .replace(/^https?:\/\//, '')
+      .replace(/\/.*/s, ''),
+  );
   return {
     query,
     freshness: input.freshness ?? inferWebFreshness(query),
@@ -45,7 +57,13 @@ async function askProvider(search: Search, provider: SearchProvider) {
     (error: unknown) => ({ records: [], error: errorMessage(error) }),
   );
   const ok = !('error' in failure);
-  const status: WebSearchSourceStatus = { provider: provider.id, ok, count: records.length, durationMs: msSince(start), ...failure };
+  const status: WebSearchSourceStatus = {
+    provider: provider.id,
+    ok,
+    count: records.length,
+    durationMs: msSince(start),
+    ...failure,
+  };
   search.progress.providerEnded(provider, status);
   return { records, status };
 }
@@ -54,8 +72,12 @@ async function askProvider(search: Search, provider: SearchProvider) {
 async function ministryRetry(search: Search, discovered: WebSearchRecord[]): Promise<WebSearchRecord[]> {
   const { query, limit } = search.request;
   if (!query.includes('农业农村部') || !query.includes('酸化耕地')) return [];
-  const namesOtherSite = [...query.matchAll(/(?:^|\s)site:(\S+)/gi)].some(([, site]) => site?.toLowerCase() !== MINISTRY_DOMAIN);
-  const hasMinistryPage = discovered.some(({ domain, url }) => isWithinDomain(domain, MINISTRY_DOMAIN) && new URL(url).pathname !== '/');
+  const namesOtherSite = [...query.matchAll(/(?:^|\s)site:(\S+)/gi)].some(
+    ([, site]) => site?.toLowerCase() !== MINISTRY_DOMAIN,
+  );
+  const hasMinistryPage = discovered.some(
+    ({ domain, url }) => isWithinDomain(domain, MINISTRY_DOMAIN) && new URL(url).pathname !== '/',
+  );
   if (namesOtherSite || hasMinistryPage) return [];
   const narrowed: ProviderQuery = { query: `site:${MINISTRY_DOMAIN} 酸化耕地`, freshness: 'any', limit, domains: [] };
   // The search is whole without this addition.
@@ -65,9 +87,21 @@ async function ministryRetry(search: Search, discovered: WebSearchRecord[]): Pro
 async function readRecordPage({ web, signal, progress }: Search, record: WebSearchRecord): Promise<WebSearchPage> {
   progress.pageStarted(record.domain, record.url);
   try {
-    const { domain, finalUrl, fetchedAt, title, description, publishedAt, text, citation } = await readPage(web, record.url, signal);
+    const { domain, finalUrl, fetchedAt, title, description, publishedAt, text, citation } = await readPage(
+      web,
+      record.url,
+      signal,
+    );
     progress.pageRead(domain, finalUrl);
-    return { ok: true, fetchedAt, title, description, publishedAt, excerpt: text.slice(0, MAX_EXCERPT_CHARS), citation };
+    return {
+      ok: true,
+      fetchedAt,
+      title,
+      description,
+      publishedAt,
+      excerpt: text.slice(0, MAX_EXCERPT_CHARS),
+      citation,
+    };
   } catch (error) {
     progress.pageFailed(record.domain, record.url);
     return { ok: false, fetchedAt: new Date().toISOString(), error: errorMessage(error) };

@@ -3,7 +3,13 @@
 import type { WebFreshness } from '../../../guards/grounding.ts';
 import { discardBody, type GuardedFetch, type RequestFunction, type RequestSettings } from '../guarded-fetch.ts';
 import type { WebSearchProviderId, WebSearchRecord } from '../records.ts';
-import { parseBingRss, parseBraveJson, parseDuckDuckGoHtml, parseSo360Html, parseTavilyJson } from './result-parsers.ts';
+import {
+  parseBingRss,
+  parseBraveJson,
+  parseDuckDuckGoHtml,
+  parseSo360Html,
+  parseTavilyJson,
+} from './result-parsers.ts';
 
 export interface ProviderOptions {
   bingBaseUrl?: string;
@@ -55,11 +61,17 @@ function withSiteFilter({ query, domains }: ProviderQuery): string {
 
 function withParameters(base: string, parameters: Record<string, string | number | undefined>): string {
   const url = new URL(base);
-  for (const [name, value] of Object.entries(parameters)) if (value !== undefined) url.searchParams.set(name, String(value));
+  for (const [name, value] of Object.entries(parameters))
+    if (value !== undefined) url.searchParams.set(name, String(value));
   return url.href;
 }
 
-async function answerText({ web, signal }: ProviderContext, url: string, settings: RequestSettings, client?: RequestFunction) {
+async function answerText(
+  { web, signal }: ProviderContext,
+  url: string,
+  settings: RequestSettings,
+  client?: RequestFunction,
+) {
   const { response } = await web.fetchResponse(url, settings, signal, 0, client);
   if (response.ok) return web.bodyText(response, signal);
   discardBody(response);
@@ -121,7 +133,8 @@ const so360: SearchProvider = {
     const headers = {
       accept: HTML_TYPES,
       'accept-language': 'zh-CN,zh;q=0.9,en;q=0.6',
-      'user-agent': 'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/138.0 Safari/537.36',
+      'user-agent':
+        'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/138.0 Safari/537.36',
     };
     return parseSo360Html(await answerText(context, url, { headers }), query.limit);
   },
@@ -140,7 +153,11 @@ const brave: SearchProvider = {
       search_lang: 'zh-hans',
       freshness: period && `p${period}`,
     });
-    const headers = { accept: 'application/json', 'x-subscription-token': braveKey(context.options), 'user-agent': USER_AGENT };
+    const headers = {
+      accept: 'application/json',
+      'x-subscription-token': braveKey(context.options),
+      'user-agent': USER_AGENT,
+    };
     return parseBraveJson(await answerText(context, url, { headers }));
   },
 };
@@ -163,7 +180,12 @@ const tavily: SearchProvider = {
       include_answer: false,
       include_raw_content: false,
     });
-    const headers = { 'content-type': 'application/json', accept: 'application/json', 'user-agent': USER_AGENT, authorization: `Bearer ${key}` };
+    const headers = {
+      'content-type': 'application/json',
+      accept: 'application/json',
+      'user-agent': USER_AGENT,
+      authorization: `Bearer ${key}`,
+    };
     const url = context.options.tavilyBaseUrl ?? 'https://api.tavily.com/search';
     return parseTavilyJson(await answerText(context, url, { method: 'POST', headers, body }));
   },

@@ -42,7 +42,12 @@ function mergeRecords(records: WebSearchRecord[]): WebSearchRecord[] {
   return [...byPage.values()];
 }
 
-function score({ sourceKind, publishedAt, providers }: WebSearchRecord, relevance: number, freshness: WebFreshness, now: number): number {
+function score(
+  { sourceKind, publishedAt, providers }: WebSearchRecord,
+  relevance: number,
+  freshness: WebFreshness,
+  now: number,
+): number {
   const ageDays = publishedAt ? Math.max(0, now - Date.parse(publishedAt)) / DAY_MS : Number.POSITIVE_INFINITY;
   const sum =
     WEIGHTS.relevance * relevance +
@@ -53,7 +58,11 @@ function score({ sourceKind, publishedAt, providers }: WebSearchRecord, relevanc
 }
 
 /** One record a page, the best first; equal scores stay in the order of discovery. */
-export function rankRecords(discovered: WebSearchRecord[], { query, freshness, limit }: ProviderQuery, now = Date.now()): WebSearchRecord[] {
+export function rankRecords(
+  discovered: WebSearchRecord[],
+  { query, freshness, limit }: ProviderQuery,
+  now = Date.now(),
+): WebSearchRecord[] {
   const queryTokens = tokens(query);
   const anchors = exactPersonAnchors(query);
   const retained = mergeRecords(discovered).flatMap((record) => {

@@ -26,7 +26,19 @@ function toRecords(provider: WebSearchProviderId, hits: Hit[]): WebSearchRecord[
     const domain = domainOf(url);
     const snippet = compact(hit.snippet, MAX_SNIPPET_CHARS);
     const publishedAt = safeDate(hit.date);
-    return [{ title, url, domain, snippet, publishedAt, provider, providers: [provider], sourceKind: sourceKind(domain), score: 0 }];
+    return [
+      {
+        title,
+        url,
+        domain,
+        snippet,
+        publishedAt,
+        provider,
+        providers: [provider],
+        sourceKind: sourceKind(domain),
+        score: 0,
+      },
+    ];
   });
 }
 
@@ -51,7 +63,9 @@ function duckDuckGoTarget(href: string): string | undefined {
 
 export function parseDuckDuckGoHtml(html: string, limit: number): WebSearchRecord[] {
   const page = new Markup(html);
-  if (page.tags.some(({ name, attributes }) => name === 'form' && attributeValue(attributes, 'id') === 'challenge-form')) {
+  if (
+    page.tags.some(({ name, attributes }) => name === 'form' && attributeValue(attributes, 'id') === 'challenge-form')
+  ) {
     throw new Error('DuckDuckGo 要求人机验证，未返回结果。');
   }
   const hits: Hit[] = [];
@@ -79,15 +93,24 @@ function so360Hit(content: string): Hit[] {
 
 export function parseSo360Html(html: string, limit: number): WebSearchRecord[] {
   const items = [...new Markup(html).elements(withClass(['li'], /\bres-list\b/))].slice(0, Math.min(40, 4 * limit));
-  return toRecords('so360', items.flatMap(({ content }) => so360Hit(content)));
+  return toRecords(
+    'so360',
+    items.flatMap(({ content }) => so360Hit(content)),
+  );
 }
 
 export function parseBraveJson(json: string): WebSearchRecord[] {
   const results = asList(asRecord(asRecord(JSON.parse(json)).web).results).map(asRecord);
-  return toRecords('brave', results.map(({ title, url, description, page_age }) => ({ title, url, snippet: description, date: page_age })));
+  return toRecords(
+    'brave',
+    results.map(({ title, url, description, page_age }) => ({ title, url, snippet: description, date: page_age })),
+  );
 }
 
 export function parseTavilyJson(json: string): WebSearchRecord[] {
   const results = asList(asRecord(JSON.parse(json)).results).map(asRecord);
-  return toRecords('tavily', results.map(({ title, url, content, published_date }) => ({ title, url, snippet: content, date: published_date })));
+  return toRecords(
+    'tavily',
+    results.map(({ title, url, content, published_date }) => ({ title, url, snippet: content, date: published_date })),
+  );
 }

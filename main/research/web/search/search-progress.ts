@@ -30,7 +30,10 @@ export class SearchProgress {
 
   providerStarted({ id, label }: SearchProvider): void {
     const currentUrl = this.updateSource(id, { status: 'running' })?.queryUrl;
-    this.report(`已完成 ${this.sourceCount} 个网页发现源；${label} 正在返回结果。`, { currentLabel: `正在查询 ${label}`, currentUrl });
+    this.report(`已完成 ${this.sourceCount} 个网页发现源；${label} 正在返回结果。`, {
+      currentLabel: `正在查询 ${label}`,
+      currentUrl,
+    });
   }
 
   providerEnded({ label }: SearchProvider, { provider, ok, ...figures }: WebSearchSourceStatus): void {
@@ -66,7 +69,10 @@ export class SearchProgress {
   pageFailed(domain: string, currentUrl: string): void {
     this.pages.done += 1;
     const { done, total } = this.pages;
-    this.report(`${domain} 原页未成功读取；已完成 ${done}/${total}，其他来源继续。`, { currentLabel: `原页未读取 ${domain}`, currentUrl });
+    this.report(`${domain} 原页未成功读取；已完成 ${done}/${total}，其他来源继续。`, {
+      currentLabel: `原页未读取 ${domain}`,
+      currentUrl,
+    });
   }
 
   searchCompleted(recordCount: number): void {

@@ -12,7 +12,8 @@ const MAX_SHOWN_TARGET_CHARS = 100;
 
 export const inspectAgentReach = defineTool({
   name: 'inspect_agent_reach',
-  description: '只读检查 Agent Reach 的安装状态，以及其 16 个渠道的真实就绪情况和当前后端。体检不会安装任何程序，也不会登录任何平台。',
+  description:
+    '只读检查 Agent Reach 的安装状态，以及其 16 个渠道的真实就绪情况和当前后端。体检不会安装任何程序，也不会登录任何平台。',
   parameters: objectSchema({}),
   card: () => ({ label: '检查 Agent Reach 渠道', kind: 'verify', detail: '正在读取本地安装与后端状态。' }),
   async run(_args, { services, signal }) {

@@ -18,7 +18,8 @@ const MAX_CANDIDATES = 30;
 const MAX_OUTPUT_CHARS = 300_000;
 const NOTICE =
   '这些是宿主并行执行、跨查询去重并对失败来源熔断后的批量题录。authoritative-database-verified 可进入标明等级的工作清单，但不能代替全文，也不能证明检索已穷尽；publisher-verified 与 database-cross-checked 可支撑更强的题录陈述。来源失败必须按其 errorCategory 和 advice 说明；circuitOpen 表示为节省时间已停止重复等待该来源。';
-const ABSTRACTS_DROPPED_NOTICE = '输出过长，已从最后一条起省略部分题录的摘要；缺少 abstract 不代表原文没有摘要，陈述其结论前须读取原页。';
+const ABSTRACTS_DROPPED_NOTICE =
+  '输出过长，已从最后一条起省略部分题录的摘要；缺少 abstract 不代表原文没有摘要，陈述其结论前须读取原页。';
 
 function readInput(args: JsonObject): ResearchBatchInput {
   const objective = stringArgument(args, 'objective');
@@ -90,7 +91,10 @@ export const researchSearchBatch = defineTool({
   parameters: objectSchema(
     {
       objective: text('从完整对话消解出的研究对象和交付目标，不得只写数量或‘文献’'),
-      queries: list(text(), 'plan_retrieval 中 research 通道的互补检索式；应包含必要反证查询', { minItems: 1, maxItems: MAX_BATCH_QUERIES }),
+      queries: list(text(), 'plan_retrieval 中 research 通道的互补检索式；应包含必要反证查询', {
+        minItems: 1,
+        maxItems: MAX_BATCH_QUERIES,
+      }),
       yearFrom: integer(undefined, YEAR_BOUNDS),
       yearTo: integer(undefined, YEAR_BOUNDS),
       sort: choice(RESEARCH_SORTS),
@@ -105,7 +109,9 @@ export const researchSearchBatch = defineTool({
   ),
   async run(args, { services, signal }) {
     const search = requireService(services.researchBatchSearch, '当前运行环境未启用批量专业文献检索服务。');
-    const response = await search(readInput(args), signal, (progress) => services.reportRetrievalProgress?.(progress, 'literature'));
+    const response = await search(readInput(args), signal, (progress) =>
+      services.reportRetrievalProgress?.(progress, 'literature'),
+    );
     throwIfAborted(signal);
     const output = outputOf(response);
     dropSurplusAbstracts(output);

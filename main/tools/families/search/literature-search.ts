@@ -1,4 +1,9 @@
-import { RESEARCH_SORTS, type ResearchSearchInput, type ResearchSearchResponse, type ResearchVerificationSummary } from '../../../../contracts/research.ts';
+import {
+  RESEARCH_SORTS,
+  type ResearchSearchInput,
+  type ResearchSearchResponse,
+  type ResearchVerificationSummary,
+} from '../../../../contracts/research.ts';
 import { distinct, type JsonObject } from '../../../../contracts/values.ts';
 import { throwIfAborted } from '../../../base/time-limit.ts';
 import { hasResearchSearchSubject, tidyQuery } from '../../../research/research.ts';
@@ -22,7 +27,9 @@ function readInput(args: JsonObject): ResearchSearchInput {
   const query = stringArgument(args, 'query');
   if (query.length > MAX_QUERY_CHARS) throw new Error('文献检索式不能超过 500 个字符。');
   if (!hasResearchSearchSubject(query)) {
-    throw new Error('检索对象缺失：请先从完整对话恢复研究主题；仍无法确定时先向用户澄清。不得把时间、数量或‘文献/论文’本身发送给数据库。');
+    throw new Error(
+      '检索对象缺失：请先从完整对话恢复研究主题；仍无法确定时先向用户澄清。不得把时间、数量或‘文献/论文’本身发送给数据库。',
+    );
   }
   const variants = textsIn(args.queryVariants)
     .map(tidyQuery)
@@ -66,7 +73,9 @@ function describe(response: ResearchSearchResponse, formalCount: number, candida
 
 export async function searchLiterature(args: JsonObject, { services, signal }: ToolContext) {
   const search = requireService(services.researchSearch, '当前运行环境未启用专业文献检索服务。');
-  const response = await search(readInput(args), signal, (progress) => services.reportRetrievalProgress?.(progress, 'literature'));
+  const response = await search(readInput(args), signal, (progress) =>
+    services.reportRetrievalProgress?.(progress, 'literature'),
+  );
   throwIfAborted(signal);
   const { query, sort, queriedAt, durationMs, completeness, verification, strategy, records, sources } = response;
   const formalRecords = formalEntries(records);
@@ -102,7 +111,9 @@ export const researchSearch = defineTool({
       sort: choice(RESEARCH_SORTS, '排序策略：相关性、最新或高被引'),
       limit: integer('返回条目数，默认 8', LIMIT_BOUNDS),
       verifyOfficial: flag('是否通过 DOI 回查期刊/出版社官网；默认 true。正式检索不得关闭'),
-      deepInstitutional: flag('作者发文量、完整清单或疑难漏检时启用机构会话深检；校园网、VPN 与已登录浏览器状态可直接生效'),
+      deepInstitutional: flag(
+        '作者发文量、完整清单或疑难漏检时启用机构会话深检；校园网、VPN 与已登录浏览器状态可直接生效',
+      ),
     },
     ['query'],
   ),

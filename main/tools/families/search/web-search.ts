@@ -16,7 +16,8 @@ const DEFAULT_PAGES = 2;
 const DEFAULT_LIMIT = 8;
 const MAX_DOMAINS = 8;
 const LITERATURE_WORD = /文献|论文|题录|paper|article|literature/i;
-const NOTICE = '搜索摘要只是线索。只有 page.ok=true 的原页节选可用于支撑可变事实；关键结论应优先官方来源并尽量交叉核验。';
+const NOTICE =
+  '搜索摘要只是线索。只有 page.ok=true 的原页节选可用于支撑可变事实；关键结论应优先官方来源并尽量交叉核验。';
 
 function readInput(args: JsonObject): WebSearchInput {
   const query = stringArgument(args, 'query');
@@ -34,12 +35,23 @@ function readInput(args: JsonObject): WebSearchInput {
 }
 
 function webSearchEntry({ title, url, domain, sourceKind, publishedAt, snippet, providers, page }: WebSearchRecord) {
-  return { title, url, domain, sourceKind, publishedAt: page?.publishedAt ?? publishedAt, snippet, discoveryProviders: providers, page };
+  return {
+    title,
+    url,
+    domain,
+    sourceKind,
+    publishedAt: page?.publishedAt ?? publishedAt,
+    snippet,
+    discoveryProviders: providers,
+    page,
+  };
 }
 
 export async function searchWeb(args: JsonObject, { services, signal }: ToolContext) {
   const search = requireService(services.webSearch, '当前运行环境未启用实时网页检索服务。');
-  const response = await search(readInput(args), signal, (progress) => services.reportRetrievalProgress?.(progress, 'web'));
+  const response = await search(readInput(args), signal, (progress) =>
+    services.reportRetrievalProgress?.(progress, 'web'),
+  );
   throwIfAborted(signal);
   const { query, queriedAt, freshness, records, sources } = response;
   return {

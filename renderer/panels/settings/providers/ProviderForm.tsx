@@ -2,10 +2,10 @@ import { ArrowsClockwiseIcon, CheckIcon, WarningIcon } from '@phosphor-icons/rea
 import { useState } from 'react';
 import type { ProviderProbeResult } from '../../../../contracts/providers.ts';
 import type { PublicProvider } from '../../../../contracts/settings.ts';
-import { Dialog, Spinner, TextButton } from '../../../kit/kit.ts';
+import { Spinner, TextButton } from '../../../kit/kit.ts';
 import { useShell } from '../../../shell/shell-context.ts';
 import { ProviderBrandMark } from '../../../task/ProviderBrandMark.tsx';
-import { CheckLine, Notice } from '../../pieces/pieces.ts';
+import { CheckLine, ConfirmDialog, Notice } from '../../pieces/pieces.ts';
 import { AdvancedFields, ConnectionFields } from './ConnectionFields.tsx';
 import { ModelSelector } from './ModelSelector.tsx';
 import { useProviderCatalog } from './use-provider-catalog.ts';
@@ -19,47 +19,6 @@ function ConnectionResult({ ok, latencyMs, models, configuredModelAvailable, err
         ? `${latencyMs} ms · ${models?.length} 个在线模型${configuredModelAvailable ? '' : ' · 当前模型未在账号列表中'}`
         : error}
     </span>
-  );
-}
-
-interface ClearDialogProps {
-  provider: PublicProvider;
-  saving: ProviderEditor['saving'];
-  onConfirm: () => void;
-  onClose: () => void;
-}
-
-function ClearDialog({
-  provider: { name, selectedModels },
-  saving: { busy, error },
-  onConfirm,
-  onClose,
-}: ClearDialogProps) {
-  return (
-    <Dialog
-      role="alertdialog"
-      title={`清除 ${name} 配置？`}
-      hint="确认后无法撤销"
-      closeLabel="关闭清除确认"
-      icon={<WarningIcon className="icon large danger" />}
-      locked={busy}
-      onClose={onClose}
-      footer={
-        <>
-          <TextButton className="large" disabled={busy} onClick={onClose}>
-            取消
-          </TextButton>
-          <TextButton className="large danger" disabled={busy} onClick={onConfirm}>
-            {busy && <Spinner />}
-            确认清除
-          </TextButton>
-        </>
-      }
-    >
-      <strong>{name}</strong>
-      <p>将删除当前服务商已保存的 API Key、配置草稿和 {selectedModels.length} 个已选模型。取消不会改动任何内容。</p>
-      <Notice tone="danger">{error}</Notice>
-    </Dialog>
   );
 }
 
@@ -121,7 +80,23 @@ export function ProviderForm({ editor }: { editor: ProviderEditor }) {
         onChange={editor.setFailover}
       />
       {toClear && (
-        <ClearDialog provider={toClear} saving={saving} onConfirm={clear} onClose={() => setToClear(undefined)} />
+        <ConfirmDialog
+          title={`清除 ${toClear.name} 配置？`}
+          hint="确认后无法撤销"
+          closeLabel="关闭清除确认"
+          icon={<WarningIcon className="icon large danger" />}
+          action="确认清除"
+          busy={saving.busy}
+          onConfirm={clear}
+          onClose={() => setToClear(undefined)}
+        >
+          <strong>{toClear.name}</strong>
+          <p>
+            将删除当前服务商已保存的 API Key、配置草稿和 {toClear.selectedModels.length}{' '}
+            个已选模型。取消不会改动任何内容。
+          </p>
+          <Notice tone="danger">{saving.error}</Notice>
+        </ConfirmDialog>
       )}
     </>
   );

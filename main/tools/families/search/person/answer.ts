@@ -4,10 +4,14 @@ import type { FormalRecordEntry } from '../record-entries.ts';
 import type { Findings } from './findings.ts';
 import { readPages } from './web-records.ts';
 
-const BOUNDARY = '边界：上述数字表示本轮已核对且已消歧的记录，不是对其终身发文量的绝对穷尽声明。新增题录或作者页出现时应增量重核。';
+const BOUNDARY =
+  '边界：上述数字表示本轮已核对且已消歧的记录，不是对其终身发文量的绝对穷尽声明。新增题录或作者页出现时应增量重核。';
 
 function markdownLabel(text = ''): string {
-  return text.replace(/[\r\n]+/g, ' ').replace(/[[\]]/g, '').trim();
+  return text
+    .replace(/[\r\n]+/g, ' ')
+    .replace(/[[\]]/g, '')
+    .trim();
 }
 
 function linked(label: string, address: string | undefined): string {
@@ -15,7 +19,10 @@ function linked(label: string, address: string | undefined): string {
 }
 
 function conclusion({ person, articles, database: { theses } }: Findings): string {
-  const counts = [articles.length && `**${articles.length} 篇期刊论文**`, theses.length && `**${theses.length} 篇学位论文**`].filter(Boolean);
+  const counts = [
+    articles.length && `**${articles.length} 篇期刊论文**`,
+    theses.length && `**${theses.length} 篇学位论文**`,
+  ].filter(Boolean);
   if (!counts.length) return '核验结论：本轮尚未取得足以归入该研究者的正式题录，不能把同名搜索结果当作其成果。';
   const today = new Date().toISOString().slice(0, 10);
   return `核验结论：本轮能够归入 ${person.name} 的成果为${counts.join('和')}。这是截至 ${today} 的多通道有界核验数，不把数据库同名总命中数当作他的发文量。`;

@@ -19,7 +19,11 @@ export interface Lead {
 export type Spellings = ReadonlyMap<string, string[]>;
 
 function nameWords(name: string): string[] {
-  return folded(name).replaceAll('-', '').match(/\p{L}+/gu) ?? [];
+  return (
+    folded(name)
+      .replaceAll('-', '')
+      .match(/\p{L}+/gu) ?? []
+  );
 }
 
 function isPerson(author: string, person: Person, spellings: Spellings): boolean {
@@ -42,7 +46,10 @@ function coAuthorKey(name: string, spellings: Spellings): string | [] {
 function hasOwnTie({ record, pageText = '' }: Lead, { institutionHints, collaboratorHints }: Person): boolean {
   const { title, abstract = '', journal = '', authors, authorDetails = [], affiliations = [] } = record;
   const topic = [title, abstract, journal, pageText].join(' ');
-  const institutions = [...affiliations.map(({ name }) => name), ...authorDetails.flatMap((author) => author.affiliations)];
+  const institutions = [
+    ...affiliations.map(({ name }) => name),
+    ...authorDetails.flatMap((author) => author.affiliations),
+  ];
   const text = folded(squeezed([topic, ...authors, ...institutions].join('|')));
   return (
     CHINESE_SUBJECT.test(topic) ||
@@ -52,13 +59,19 @@ function hasOwnTie({ record, pageText = '' }: Lead, { institutionHints, collabor
 }
 
 /** The records of `leads` that are the person's, in their order. `collaborators` are known to work with them. */
-export function attributedRecords(leads: Lead[], person: Person, collaborators: string[], spellings: Spellings): FormalRecordEntry[] {
+export function attributedRecords(
+  leads: Lead[],
+  person: Person,
+  collaborators: string[],
+  spellings: Spellings,
+): FormalRecordEntry[] {
   const coAuthorsOf = (names: string[]) =>
     names.filter((name) => !isPerson(name, person, spellings)).flatMap((name) => coAuthorKey(name, spellings));
   const authored = leads.filter(({ record }) => record.authors.some((author) => isPerson(author, person, spellings)));
   const known = new Set(coAuthorsOf(collaborators));
   const unsettled = new Set(authored);
-  const isTied = (lead: Lead) => hasOwnTie(lead, person) || coAuthorsOf(lead.record.authors).some((key) => known.has(key));
+  const isTied = (lead: Lead) =>
+    hasOwnTie(lead, person) || coAuthorsOf(lead.record.authors).some((key) => known.has(key));
 
   // Each record that counts brings co-authors who may tie further ones.
   for (let tied = authored.filter(isTied); tied.length; tied = [...unsettled].filter(isTied)) {

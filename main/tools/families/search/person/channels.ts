@@ -58,10 +58,15 @@ export async function searchAllChannels(person: Person, context: ToolContext): P
   const unanswered = () => ({ output: undefined, failed: true });
   const [literature, ...web] = await Promise.all([
     searchLiterature(literatureArguments(person), context).catch(unanswered),
-    ...webQueries.map((query) => searchWeb({ query, freshness: 'any', fetchPages: 2, limit: 10 }, context).catch(unanswered)),
+    ...webQueries.map((query) =>
+      searchWeb({ query, freshness: 'any', fetchPages: 2, limit: 10 }, context).catch(unanswered),
+    ),
   ]);
   const webRecords = web.flatMap(({ output }) => output?.records ?? []);
-  const failedChannels = [...(literature.failed ? ['research_search'] : []), ...web.flatMap(({ failed }) => (failed ? 'web_search' : []))];
+  const failedChannels = [
+    ...(literature.failed ? ['research_search'] : []),
+    ...web.flatMap(({ failed }) => (failed ? 'web_search' : [])),
+  ];
   return {
     webQueries,
     formalRecords: literature.output?.formalRecords ?? [],

@@ -60,7 +60,10 @@ function corroboratedByWeb({ title }: DatabaseResultItem, { person, webRecords }
     const pageKey = authorKey(record.title);
     return pageKey !== '' && (pageKey.includes(key) || key.includes(pageKey));
   };
-  return key.length >= MIN_CORROBORATED_TITLE_CHARS && webRecords.some((record) => hasSameTitle(record) && namesPerson(textOf(record), person));
+  return (
+    key.length >= MIN_CORROBORATED_TITLE_CHARS &&
+    webRecords.some((record) => hasSameTitle(record) && namesPerson(textOf(record), person))
+  );
 }
 
 function toBrowserRecord(item: DatabaseResultItem, pageUrl: string, isAttributed: boolean): FormalRecordEntry {
@@ -88,14 +91,19 @@ function toBrowserRecord(item: DatabaseResultItem, pageUrl: string, isAttributed
 function sortResults({ url, text }: BrowserSnapshot, knowledge: Knowledge): DatabaseFindings {
   const items = readItems(text);
   const seeded = items.filter(
-    (item) => CHINESE_SUBJECT.test(itemText(item)) && (namesPerson(itemText(item), knowledge.person) || corroboratedByWeb(item, knowledge)),
+    (item) =>
+      CHINESE_SUBJECT.test(itemText(item)) &&
+      (namesPerson(itemText(item), knowledge.person) || corroboratedByWeb(item, knowledge)),
   );
   const displays = seeded.flatMap(({ authorsDisplay }) => authorsDisplay ?? []);
   const collaborators = coAuthorsIn(displays, knowledge.person).slice(0, MAX_INFERRED_COLLABORATORS);
   const allCollaborators = [...knowledge.collaborators, ...collaborators].map(squeezed);
-  const isStrong = (item: DatabaseResultItem) => seeded.includes(item) || allCollaborators.some((name) => itemText(item).includes(name));
+  const isStrong = (item: DatabaseResultItem) =>
+    seeded.includes(item) || allCollaborators.some((name) => itemText(item).includes(name));
   const recordsOf = (type: RegExp, isAttributed: boolean) =>
-    items.filter((item) => type.test(item.type) && isStrong(item) === isAttributed).map((item) => toBrowserRecord(item, url, isAttributed));
+    items
+      .filter((item) => type.test(item.type) && isStrong(item) === isAttributed)
+      .map((item) => toBrowserRecord(item, url, isAttributed));
 
   const articles = recordsOf(JOURNAL_TYPE, true);
   const theses = recordsOf(THESIS_TYPE, true);
@@ -114,7 +122,10 @@ function sortResults({ url, text }: BrowserSnapshot, knowledge: Knowledge): Data
 }
 
 /** Never fails: what goes wrong in the browser stands in the evidence. */
-export async function readDatabasePage(knowledge: Knowledge, { services, signal }: ToolContext): Promise<DatabaseFindings> {
+export async function readDatabasePage(
+  knowledge: Knowledge,
+  { services, signal }: ToolContext,
+): Promise<DatabaseFindings> {
   if (!services.browserOpenPage) return NOTHING;
   const address = sourceQueryUrl(SOURCE, knowledge.person.name);
   try {
@@ -125,6 +136,9 @@ export async function readDatabasePage(knowledge: Knowledge, { services, signal 
     }
     return snapshot?.text ? sortResults(snapshot, knowledge) : NOTHING;
   } catch (error) {
-    return { ...NOTHING, evidence: { source: SOURCE, url: address, error: errorMessage(error), dynamicPageRead: false } };
+    return {
+      ...NOTHING,
+      evidence: { source: SOURCE, url: address, error: errorMessage(error), dynamicPageRead: false },
+    };
   }
 }

@@ -59,12 +59,19 @@ export async function investigate(person: Person, context: ToolContext): Promise
   const leads = leadsOf(channels, webRecords, person);
   const attribute = async (collaborators: string[]) => {
     if (!leads.length) return [];
-    const spellings = await romanizeNames([person.name, ...collaborators, ...leads.flatMap(({ record }) => record.authors)]);
+    const spellings = await romanizeNames([
+      person.name,
+      ...collaborators,
+      ...leads.flatMap(({ record }) => record.authors),
+    ]);
     return attributedRecords(leads, person, collaborators, spellings);
   };
 
   let attributed = await attribute(person.collaboratorHints);
-  const coAuthors = coAuthorsIn(attributed.flatMap(({ authors }) => authors), person);
+  const coAuthors = coAuthorsIn(
+    attributed.flatMap(({ authors }) => authors),
+    person,
+  );
   const collaborators = distinct([...person.collaboratorHints, ...coAuthors]).slice(0, MAX_KNOWN_COLLABORATORS);
   const database = await readDatabasePage({ person, collaborators, webRecords }, context);
   if (database.collaborators.length && attributed.length < leads.length) {
@@ -80,7 +87,10 @@ export async function investigate(person: Person, context: ToolContext): Promise
     identity,
     webRecords: identity.record ? [...webRecords, identity.record] : webRecords,
     articles,
-    candidates: [...channels.candidates, ...foundByNameOnly(leads, articles), ...database.namesakes].slice(0, MAX_CANDIDATES),
+    candidates: [...channels.candidates, ...foundByNameOnly(leads, articles), ...database.namesakes].slice(
+      0,
+      MAX_CANDIDATES,
+    ),
     inferredCollaborators: distinct([...coAuthors, ...database.collaborators]),
   };
 }

@@ -41,7 +41,9 @@ function institutionIdentityScore(hint: string): number {
 }
 
 function resultPages(person: Person): string[] {
-  const hints = person.institutionHints.toSorted((left, right) => institutionIdentityScore(right) - institutionIdentityScore(left));
+  const hints = person.institutionHints.toSorted(
+    (left, right) => institutionIdentityScore(right) - institutionIdentityScore(left),
+  );
   return distinct([...hints, DEFENCE_WORDS])
     .slice(0, MAX_RESULT_PAGES)
     .map((addition) => RESULT_PAGE + encodeQuery(quotedQuery(person, addition)));
@@ -57,7 +59,8 @@ function bestLink({ elements }: BrowserSnapshot, person: Person): Link | undefin
   ];
   const links = elements.filter(
     (element): element is Link =>
-      element.href !== undefined && (isOfficialIdentityHost(element.href) || isWithinDomain(domainOf(element.href), SEARCH_ENGINE_DOMAIN)),
+      element.href !== undefined &&
+      (isOfficialIdentityHost(element.href) || isWithinDomain(domainOf(element.href), SEARCH_ENGINE_DOMAIN)),
   );
   return signs.flatMap((shows) => links.filter(({ label }) => shows(label)))[0];
 }
@@ -69,9 +72,11 @@ async function openResults(address: string, { services, signal }: ToolContext): 
 }
 
 async function follow(link: Link, person: Person, { services, signal }: ToolContext): Promise<WebRecord | undefined> {
-  const arrival = services.browserClick?.(link.id) ?? services.browserOpenPage?.(link.href.replace(/^http:/i, 'https:'), signal);
+  const arrival =
+    services.browserClick?.(link.id) ?? services.browserOpenPage?.(link.href.replace(/^http:/i, 'https:'), signal);
   const snapshot = (await arrival)?.snapshot;
-  if (!snapshot || snapshot.challenge || !namesPerson(snapshot.text, person) || !isOfficialIdentityHost(snapshot.url)) return undefined;
+  if (!snapshot || snapshot.challenge || !namesPerson(snapshot.text, person) || !isOfficialIdentityHost(snapshot.url))
+    return undefined;
   const { url, title, text } = snapshot;
   return {
     title: title || link.label,
@@ -92,10 +97,15 @@ export async function findIdentityPage(person: Person, context: ToolContext): Pr
   let evidence: IdentityPageEvidence | undefined;
   for (const searchUrl of searchUrls) {
     const results = await openResults(searchUrl, context).catch(noteFailure(new URL(searchUrl).hostname));
-    if (results?.challenge) evidence = { source: SOURCE, searchUrl, challenge: results.challenge, requiresUserAction: true };
+    if (results?.challenge)
+      evidence = { source: SOURCE, searchUrl, challenge: results.challenge, requiresUserAction: true };
     const link = results && !results.challenge && bestLink(results, person);
     const record = link && (await follow(link, person, context).catch(noteFailure(link.label || link.href)));
-    if (record) return { record, evidence: { source: SOURCE, searchUrl, url: record.url, domain: record.domain, matchedName: true } };
+    if (record)
+      return {
+        record,
+        evidence: { source: SOURCE, searchUrl, url: record.url, domain: record.domain, matchedName: true },
+      };
   }
   return { evidence: errors.length ? { source: SOURCE, searchUrls, errors } : evidence };
 }

@@ -42,7 +42,9 @@ function coverageOf(findings: Findings) {
 
 function databaseOutcome({ database: { evidence } }: Findings): string {
   if (evidence?.requiresUserAction) return '动态页面需要用户在可见浏览器完成安全验证，完成后可继续。';
-  return evidence?.dynamicPageRead ? '万方动态结果页已直接读取并完成同名消歧。' : '动态数据库未成功读取，不把零命中当作无文献。';
+  return evidence?.dynamicPageRead
+    ? '万方动态结果页已直接读取并完成同名消歧。'
+    : '动态数据库未成功读取，不把零命中当作无文献。';
 }
 
 export const investigateAcademicPerson = defineTool({
@@ -53,7 +55,9 @@ export const investigateAcademicPerson = defineTool({
     {
       name: text('需要核验的完整姓名，不得包含‘是谁’等提问文字'),
       institutionHints: list(text(), '上下文已知的学校、学院、科研院或地区线索', { maxItems: MAX_INSTITUTION_HINTS }),
-      collaboratorHints: list(text(), '上下文或初始证据中已知的导师、合作者或课题组线索', { maxItems: MAX_COLLABORATOR_HINTS }),
+      collaboratorHints: list(text(), '上下文或初始证据中已知的导师、合作者或课题组线索', {
+        maxItems: MAX_COLLABORATOR_HINTS,
+      }),
       maxPublications: integer('本轮累积返回的正式题录上限，默认 12', PUBLICATION_BOUNDS),
     },
     ['name'],
@@ -70,7 +74,12 @@ export const investigateAcademicPerson = defineTool({
     const { person, channels, articles, webRecords } = findings;
     const { theses } = findings.database;
     const coverage = coverageOf(findings);
-    const evidence = { subject: person.name, journalArticles: articles.length, theses: theses.length, completeness: COMPLETENESS } as const;
+    const evidence = {
+      subject: person.name,
+      journalArticles: articles.length,
+      theses: theses.length,
+      completeness: COMPLETENESS,
+    } as const;
     return toolResult({
       output: {
         name: person.name,

@@ -18,7 +18,9 @@ export interface Person {
 }
 
 export function readPerson(args: JsonObject): Person {
-  const name = stringArgument(args, 'name').replace(/[“”"']/g, '').trim();
+  const name = stringArgument(args, 'name')
+    .replace(/[“”"']/g, '')
+    .trim();
   if (!NAME.test(name) || QUESTION_PHRASE.test(name)) throw new Error('请仅传入需核验的完整姓名。');
   return {
     name,

@@ -9,7 +9,8 @@ const PUBLICATION_WORD = /论文|期刊|doi|学报|科学|研究|土壤|有机|�
 const MAX_SNIPPET_CHARS = 700;
 const MAX_EXCERPT_CHARS = 1_600;
 
-export interface WebRecord extends Pick<WebSearchRecord, 'title' | 'url' | 'domain' | 'snippet' | 'sourceKind' | 'page'> {
+export interface WebRecord
+  extends Pick<WebSearchRecord, 'title' | 'url' | 'domain' | 'snippet' | 'sourceKind' | 'page'> {
   /** Only of an identity page that the browser found. */
   score?: number;
 }
@@ -22,7 +23,10 @@ export function concernsPerson(record: WebRecord, { name, institutionHints, coll
   const text = folded(textOf(record));
   const hints = [...institutionHints, ...collaboratorHints];
   const isAboutPublication = record.sourceKind === 'academic' && PUBLICATION_WORD.test(text);
-  return text.includes(folded(name)) && (!hints.length || hints.some((hint) => text.includes(folded(hint))) || isAboutPublication);
+  return (
+    text.includes(folded(name)) &&
+    (!hints.length || hints.some((hint) => text.includes(folded(hint))) || isAboutPublication)
+  );
 }
 
 export function readPages(records: WebRecord[], kind?: WebSourceKind): WebRecord[] {
@@ -79,5 +83,13 @@ function compactPage({ ok, title, fetchedAt, publishedAt, excerpt, citation }: W
 
 /** As the model sees it: a dozen searches bring too much to pass on whole. */
 export function compactWebRecord({ title, url, domain, snippet, sourceKind, score, page }: WebRecord) {
-  return { title, url, domain, snippet: snippet.slice(0, MAX_SNIPPET_CHARS), sourceKind, score, page: page && compactPage(page) };
+  return {
+    title,
+    url,
+    domain,
+    snippet: snippet.slice(0, MAX_SNIPPET_CHARS),
+    sourceKind,
+    score,
+    page: page && compactPage(page),
+  };
 }

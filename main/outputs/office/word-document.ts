@@ -1,0 +1,150 @@
+import {
+  AlignmentType,
+  Document,
+  Footer,
+  HeadingLevel,
+  type INumberingOptions,
+  type IStylesOptions,
+  LevelFormat,
+  Packer,
+  PageNumber,
+  Paragraph,
+  TextRun,
+} from 'docx';
+import type { JsonObject } from '../../../contracts/values.ts';
+import { listField, type OutputInput, requireExtension, requireRecords } from '../fields.ts';
+import { cleanOptionalText, cleanText } from './clean-text.ts';
+
+// Spacing, indents and margins are in twentieths of a point, line spacing in 240ths of a line, sizes in half-points.
+
+const MAX_SECTIONS = 80;
+const MAX_REFERENCES = 500;
+const INK = '202820';
+const PAGE_MARGIN = 1440;
+const NUMBERING_REFERENCE = 'quillfen-numbering';
+
+const BULLET_ITEM = /^[-*•]\s+(.+)$/;
+/** A digit right behind the marker makes it part of a number: "2.5 t/ha", "2022、2023 两年". */
+const NUMBERED_ITEM = /^(\d+)[.)、](?!\d)\s*(.+)$/;
+
+const headingStyle = (size: number, outlineLevel?: number) => ({
+  run: { size, bold: true, color: INK },
+  paragraph: { keepNext: true, outlineLevel },
+});
+
+const STYLES: IStylesOptions = {
+  default: {
+    document: { run: { font: 'Microsoft YaHei', size: 21, color: INK }, paragraph: { spacing: { line: 360 } } },
+    title: headingStyle(44),
+    heading1: headingStyle(32, 0),
+    heading2: headingStyle(26, 1),
+    heading3: headingStyle(23, 2),
+  },
+};
+
+const NUMBERING: INumberingOptions = {
+  config: [
+    {
+      reference: NUMBERING_REFERENCE,
+      levels: [
+        {
+          level: 0,
+          format: LevelFormat.DECIMAL,
+          text: '%1.',
+          alignment: AlignmentType.LEFT,
+          style: { paragraph: { indent: { left: 720, hanging: 360 } } },
+        },
+      ],
+    },
+  ],
+};
+
+/** A list runs on across paragraphs and sections, until the text numbers an item 1 again. */
+interface NumberedLists {
+  current: number;
+}
+
+function headingLevel(level: unknown) {
+  if (level === 3) return HeadingLevel.HEADING_3;
+  return level === 2 ? HeadingLevel.HEADING_2 : HeadingLevel.HEADING_1;
+}
+
+function lineParagraph(line: string, lists: NumberedLists): Paragraph {
+  if (!line) return new Paragraph({ children: [new TextRun('')] });
+  const spacing = { after: 80, line: 360 };
+  const [, point] = BULLET_ITEM.exec(line) ?? [];
+  if (point) return new Paragraph({ text: point, bullet: { level: 0 }, spacing });
+  const [, number, item] = NUMBERED_ITEM.exec(line) ?? [];
+  if (!item) return new Paragraph({ text: line, alignment: AlignmentType.BOTH, spacing: { after: 120, line: 400 } });
+  if (Number(number) === 1) lists.current += 1;
+  const numbering = { reference: NUMBERING_REFERENCE, level: 0, instance: lists.current };
+  return new Paragraph({ text: item, numbering, spacing });
+}
+
+function contentParagraphs(content: string, lists: NumberedLists): Paragraph[] {
+  return content.split('\n').map((line) => lineParagraph(line.trim(), lists));
+}
+
+function sectionParagraphs(section: JsonObject, lists: NumberedLists): Paragraph[] {
+  const text = cleanOptionalText(section, 'heading', 300);
+  const content = contentParagraphs(cleanText(section.content, 80_000), lists);
+  if (!text) return content;
+  return [new Paragraph({ text, heading: headingLevel(section.level), spacing: { before: 300, after: 160 } }), ...content];
+}
+
+function titleParagraphs(title: string, subtitle: string, author: string): Paragraph[] {
+  const alignment = AlignmentType.CENTER;
+  const centred = (text: string, after: number, look: { color: string; size?: number }) =>
+    text ? [new Paragraph({ alignment, spacing: { after }, children: [new TextRun({ text, ...look })] })] : [];
+  return [
+    new Paragraph({ text: title, heading: HeadingLevel.TITLE, alignment, spacing: { before: 1000, after: 360 } }),
+    ...centred(subtitle, 240, { color: '526054', size: 24 }),
+    ...centred(author, 720, { color: '6B746B' }),
+  ];
+}
+
+function referenceParagraphs(references: unknown[]): Paragraph[] {
+  if (references.length === 0) return [];
+  if (references.length > MAX_REFERENCES) throw new Error('参考文献不能超过 500 条。');
+  const entry = { indent: { hanging: 420 }, spacing: { after: 90, line: 320 } };
+  return [
+    new Paragraph({ text: '参考文献', heading: HeadingLevel.HEADING_1, spacing: { before: 360, after: 160 } }),
+    ...references.map((reference) => new Paragraph({ text: cleanText(reference, 2000), ...entry })),
+  ];
+}
+
+function pageFooter(): Footer {
+  const look = { color: '7A847A', size: 18 };
+  const children = [
+    new TextRun({ text: 'Quillfen  ·  ', ...look }),
+    new TextRun({ children: [PageNumber.CURRENT], ...look }),
+  ];
+  return new Footer({ children: [new Paragraph({ alignment: AlignmentType.CENTER, children })] });
+}
+
+export async function buildDocument(input: OutputInput): Promise<{ file: Buffer; sections: number }> {
+  requireExtension(input.path, '.docx');
+  const title = cleanText(input.title, 300);
+  const sections = requireRecords(input, 'sections', MAX_SECTIONS, 'DOCX 需包含 1–80 个正文节。');
+  const subtitle = cleanOptionalText(input, 'subtitle', 500);
+  const author = cleanOptionalText(input, 'author', 200);
+  const lists = { current: 0 };
+  const children = [
+    ...titleParagraphs(title, subtitle, author),
+    ...sections.flatMap((section) => sectionParagraphs(section, lists)),
+    ...referenceParagraphs(listField(input, 'references')),
+  ];
+
+  const creator = author || 'Quillfen';
+  const margin = { top: PAGE_MARGIN, right: PAGE_MARGIN, bottom: PAGE_MARGIN, left: PAGE_MARGIN };
+  const document = new Document({
+    creator,
+    lastModifiedBy: creator,
+    title,
+    description: 'Quillfen professional research deliverable',
+    numbering: NUMBERING,
+    styles: STYLES,
+    sections: [{ properties: { page: { margin } }, footers: { default: pageFooter() }, children }],
+  });
+  return { file: await Packer.toBuffer(document), sections: sections.length };
+}

@@ -1,0 +1,98 @@
+import { clamp } from '../../../contracts/values.ts';
+import { isAbsent } from '../fields.ts';
+import { measureBy, wrapText } from '../line-breaking.ts';
+import { element, xml } from '../markup.ts';
+import { requireLength } from './clean-text.ts';
+import { SCHEMAS } from './office-package.ts';
+
+export const SPREADSHEET_NS = `${SCHEMAS}/spreadsheetml/2006/main`;
+
+export interface WorkbookSheet {
+  name: string;
+  /** The header, if there is one, comes first. */
+  rows: unknown[][];
+  hasHeader: boolean;
+  freezeHeader: boolean;
+}
+
+const [BODY_STYLE, HEADER_STYLE] = [0, 1];
+const [MIN_COLUMN_WIDTH, MAX_COLUMN_WIDTH, CELL_PADDING] = [10, 42, 2];
+const MEASURED_ROWS = 500;
+const [ROW_POINTS, HEADER_POINTS, LINE_POINTS] = [18, 24, 16];
+// Excel's own limits: it offers to "repair" a file that passes them.
+const MAX_ROW_POINTS = 409;
+const MAX_CELL_CHARS = 32_767;
+
+/** In digits, the unit of a column's width. */
+const cellWidth = measureBy(2, 1);
+
+export function columnName(index: number): string {
+  const letter = String.fromCharCode(65 + (index % 26));
+  return index < 26 ? letter : columnName(Math.floor(index / 26) - 1) + letter;
+}
+
+function cellText(value: unknown): string {
+  if (isAbsent(value)) return '';
+  if (typeof value === 'string') return value;
+  return typeof value === 'number' ? String(value) : JSON.stringify(value);
+}
+
+function xlsxCell(reference: string, value: unknown, style: number): string {
+  const start = `<c r="${reference}" s="${style}"`;
+  if (isAbsent(value)) return `${start}/>`;
+  if (typeof value === 'boolean') return `${start} t="b"><v>${Number(value)}</v></c>`;
+  if (typeof value === 'number') {
+    return Number.isFinite(value) ? `${start}><v>${value}</v></c>` : `${start} t="inlineStr"><is><t>${value}</t></is></c>`;
+  }
+  const text = requireLength(cellText(value), MAX_CELL_CHARS);
+  return `${start} t="inlineStr"><is><t xml:space="preserve">${xml(text)}</t></is></c>`;
+}
+
+function columnWidths(rows: unknown[][]): number[] {
+  if (rows.length === 0) return [MAX_COLUMN_WIDTH];
+  const length = rows.reduce((longest, row) => Math.max(longest, row.length), 1);
+  const measured = rows.slice(0, MEASURED_ROWS);
+  return Array.from({ length }, (_, column) => {
+    const longest = Math.max(...measured.map((row) => cellWidth(cellText(row[column]))));
+    return clamp(longest + CELL_PADDING, MIN_COLUMN_WIDTH, MAX_COLUMN_WIDTH);
+  });
+}
+
+function lineCount(value: unknown, columnWidth = MIN_COLUMN_WIDTH): number {
+  if (typeof value === 'number') return 1;
+  const text = cellText(value);
+  const room = columnWidth - CELL_PADDING;
+  return cellWidth(text) <= room && !text.includes('\n') ? 1 : wrapText(text, room, cellWidth).length;
+}
+
+/** A row that wraps needs its height written down: LibreOffice would print it over the next. */
+function rowHeight(row: unknown[], widths: number[], isHeader: boolean): string {
+  const lines = row.reduce<number>((most, value, column) => Math.max(most, lineCount(value, widths[column])), 1);
+  if (lines === 1 && !isHeader) return '';
+  const points = (isHeader ? HEADER_POINTS : ROW_POINTS) + (lines - 1) * LINE_POINTS;
+  return ` ht="${Math.min(points, MAX_ROW_POINTS)}" customHeight="1"`;
+}
+
+export function workbookSheetXml({ rows, hasHeader, freezeHeader }: WorkbookSheet): string {
+  const widths = columnWidths(rows);
+  const names = widths.map((_, column) => columnName(column));
+  const rowXml = (row: unknown[], index: number) => {
+    const isHeader = hasHeader && index === 0;
+    const style = isHeader ? HEADER_STYLE : BODY_STYLE;
+    const cells = row.map((value, column) => xlsxCell(`${names[column]}${index + 1}`, value, style));
+    return `<row r="${index + 1}"${rowHeight(row, widths, isHeader)}>${cells.join('')}</row>`;
+  };
+  const pane = element('pane', { ySplit: 1, topLeftCell: 'A2', activePane: 'bottomLeft', state: 'frozen' });
+  const columns = widths.map((width, index) => element('col', { min: index + 1, max: index + 1, width, customWidth: 1 }));
+  return element(
+    'worksheet',
+    { xmlns: SPREADSHEET_NS },
+    element('dimension', { ref: `A1:${names.at(-1)}${Math.max(1, rows.length)}` }),
+    element('sheetViews', {}, element('sheetView', { workbookViewId: 0 }, freezeHeader && hasHeader ? pane : '')),
+    element('sheetFormatPr', { defaultRowHeight: ROW_POINTS }),
+    element('cols', {}, columns),
+    element('sheetData', {}, rows.map(rowXml)),
+    element('autoFilter', { ref: `A1:${names.at(-1)}1` }),
+    element('pageMargins', { left: 0.7, right: 0.7, top: 0.75, bottom: 0.75, header: 0.3, footer: 0.3 }),
+  );
+}

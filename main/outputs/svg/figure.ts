@@ -1,0 +1,128 @@
+import type { OutputInput } from '../fields.ts';
+import { wrapText } from '../line-breaking.ts';
+import { element, xml } from '../markup.ts';
+import { crossAxis, valueAxis } from './figure-axes.ts';
+import { type Figure, readFigure } from './figure-input.ts';
+import { type Plot, seriesMarks } from './figure-marks.ts';
+import { type Frame, type SvgTextStyle, svgDocument, svgLine, svgRect, svgText } from './svg-elements.ts';
+
+const MAX_POINTS = 20_000;
+const MAX_BYTES = 8 * 1024 * 1024;
+const MIN_PLOT_HEIGHT = 210;
+const [LEFT_MARGIN, RIGHT_MARGIN] = [112, 58];
+const TITLE_BASELINE = 38;
+const LEGEND_ROW_HEIGHT = 25;
+const AXIS_COLOUR = '#384139';
+
+const TITLE = { size: 25, color: '#1D2920', weight: 650, lineHeight: 31 };
+const CONCLUSION = { size: 14, color: '#526057', weight: 500, lineHeight: 20 };
+const CAPTION = { size: 11.5, color: '#6A746B', lineHeight: 16 };
+const AXIS_NAME = { size: 15, color: '#374038', weight: 550, anchor: 'middle' } satisfies SvgTextStyle;
+
+interface Layout {
+  titleLines: string[];
+  conclusionLines: string[];
+  captionLines: string[];
+  legendColumns: number;
+  legendRows: number;
+  frame: Frame;
+}
+
+function layOut(figure: Figure): Layout {
+  const width = figure.width - LEFT_MARGIN - RIGHT_MARGIN;
+  const linesOf = (text: string, { size }: SvgTextStyle, count: number) =>
+    text ? wrapText(text.trim(), width / size).slice(0, count) : [];
+  const titleLines = linesOf(figure.title, TITLE, 2);
+  const conclusionLines = linesOf(figure.conclusion, CONCLUSION, 2);
+  const captionLines = linesOf(figure.caption, CAPTION, 5);
+  const legendColumns = Math.min(figure.series.length, figure.width >= 1200 ? 4 : figure.width >= 900 ? 3 : 2);
+  const legendRows = Math.ceil(figure.series.length / legendColumns);
+
+  const top = 34 + TITLE.lineHeight * titleLines.length + 21 * conclusionLines.length + LEGEND_ROW_HEIGHT * legendRows + 16;
+  const height = figure.height - top - (82 + CAPTION.lineHeight * captionLines.length);
+  if (height < MIN_PLOT_HEIGHT) throw new Error('科研图高度不足以容纳标题、图例、坐标轴和图注，请增大 height 或精简文字。');
+  const frame = { x: LEFT_MARGIN, y: top, width, height };
+  return { titleLines, conclusionLines, captionLines, legendColumns, legendRows, frame };
+}
+
+function legend({ series }: Figure, { frame, legendColumns, legendRows }: Layout): string[] {
+  return series.flatMap(({ name, color }, index) => {
+    const left = frame.x + (index % legendColumns) * (frame.width / legendColumns);
+    const middle = frame.y - LEGEND_ROW_HEIGHT * (legendRows - Math.floor(index / legendColumns)) - 4;
+    return [
+      svgLine(left, middle, left + 22, middle, color, 2.5),
+      element('circle', { cx: left + 11, cy: middle, r: 3.5, fill: '#fff', stroke: color, 'stroke-width': 1.8 }),
+      svgText([name], left + 31, middle + 4, { size: 12, color: '#455047' }),
+    ];
+  });
+}
+
+function gridAndAxes({ x: left, y: top, width, height, across, up }: Plot): string[] {
+  const [right, bottom] = [left + width, top + height];
+  const lineOf = (label?: string) => (label === undefined ? [] : [label]);
+  return [
+    ...up.ticks.flatMap(({ position, label }) => [
+      svgLine(left, position, right, position, '#E2E6E1', 1),
+      svgText(lineOf(label), left - 13, position + 5, { size: 13, color: '#667067', anchor: 'end' }),
+    ]),
+    svgLine(left, top, left, bottom, AXIS_COLOUR, 1.5),
+    svgLine(left, bottom, right, bottom, AXIS_COLOUR, 1.5),
+    ...across.ticks.flatMap(({ position, label }) => [
+      svgLine(position, bottom, position, bottom + 6, AXIS_COLOUR),
+      svgText(lineOf(label), position, bottom + 25, { size: 12, color: '#606860', anchor: 'middle' }),
+    ]),
+  ];
+}
+
+function axisNames(figure: Figure, { frame, captionLines }: Layout): string[] {
+  const baseline = captionLines.length > 0 ? frame.y + frame.height + 46 : figure.height - 24;
+  const upright = {
+    transform: `translate(28 ${frame.y + frame.height / 2}) rotate(-90)`,
+    fill: AXIS_NAME.color,
+    'font-size': AXIS_NAME.size,
+    'font-weight': AXIS_NAME.weight,
+    'text-anchor': AXIS_NAME.anchor,
+  };
+  return [
+    svgText([figure.xLabel], frame.x + frame.width / 2, baseline, AXIS_NAME),
+    element('text', upright, xml(figure.yLabel)),
+  ];
+}
+
+function drawingOf(figure: Figure, layout: Layout, plot: Plot): string[] {
+  const { titleLines, conclusionLines, captionLines } = layout;
+  return [
+    svgRect({ x: 0, y: 0, width: figure.width, height: figure.height }, '#FFFFFF'),
+    svgText(titleLines, plot.x, TITLE_BASELINE, TITLE),
+    svgText(conclusionLines, plot.x, TITLE_BASELINE + TITLE.lineHeight * titleLines.length, CONCLUSION),
+    ...legend(figure, layout),
+    ...gridAndAxes(plot),
+    ...axisNames(figure, layout),
+    ...figure.series.map((series, index) => seriesMarks(figure, series, index, plot)),
+    svgText(captionLines, plot.x, plot.y + plot.height + 66, CAPTION),
+  ];
+}
+
+export function drawFigure(input: OutputInput): { content: string; series: number; points: number } {
+  const figure = readFigure(input);
+  const layout = layOut(figure);
+  const points = figure.series.flatMap((series) => series.points);
+  if (points.length > MAX_POINTS) throw new Error('科研图总数据点需在 1–20000 之间。');
+  if (!figure.definesErrorBars && points.some(({ error }) => error !== undefined)) {
+    throw new Error('数据包含误差线时必须填写 errorBarDefinition，说明误差类型和统计口径。');
+  }
+  const { width, height, chartType, series } = figure;
+  const { frame } = layout;
+  const hasBars = chartType === 'bar';
+  const plot = { ...frame, across: crossAxis(points, hasBars, frame), up: valueAxis(points, hasBars, frame) };
+
+  const content = svgDocument({
+    attributes: { width, height, viewBox: `0 0 ${width} ${height}`, role: 'img' },
+    title: figure.title,
+    description: `${figure.conclusion} ${chartType} figure with ${series.length} series and ${points.length} points.`,
+    fontFamily: 'Aptos,Arial,Microsoft YaHei,sans-serif',
+    drawing: drawingOf(figure, layout, plot),
+  });
+  if (Buffer.byteLength(content) > MAX_BYTES) throw new Error('科研图超过 8 MB，请减少数据点、系列或文字后重试。');
+  return { content, series: series.length, points: points.length };
+}

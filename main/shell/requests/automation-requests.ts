@@ -1,0 +1,35 @@
+import { resolve } from 'node:path';
+import { asList, asRecord, asText, isOneOf, isRecord } from '../../../contracts/values.ts';
+import { canReceiveRuns, requireProjectFolder } from '../automations/automation-launch.ts';
+import { folderName } from '../automations/automation-record.ts';
+import { deleteAutomation, runAutomationNow } from '../automations/automations.ts';
+import type { Shell } from '../shell.ts';
+import { demand, type SomeRequests } from './handlers.ts';
+
+export function automationRequests(shell: Shell) {
+  const { automationRegistry, store, dialogs } = shell;
+  return {
+    listAutomations: () => automationRegistry.list(),
+    deleteAutomation: (_, id) => deleteAutomation(shell, id),
+    runAutomationNow: (_, id) => runAutomationNow(shell, id),
+    markAutomationRead: (_, mark) => automationRegistry.markRead(mark ?? {}),
+
+    async saveAutomation(_, input) {
+      demand(isRecord(input), '自动化参数不完整。');
+      if (input.destination === 'existing-task') {
+        demand(canReceiveRuns(store.getTask(asText(input.taskId))), '请选择一个未归档的主任务。');
+      } else {
+        for (const project of asList(input.projects)) await requireProjectFolder(asText(asRecord(project).path));
+      }
+      return automationRegistry.save(input);
+    },
+    setAutomationStatus(_, id, status) {
+      demand(isOneOf(['active', 'paused'], status), '自动化状态无效。');
+      return automationRegistry.setStatus(id, status);
+    },
+    async chooseAutomationProject() {
+      const folder = await dialogs.chooseFolder({ title: '选择自动化项目文件夹' });
+      return folder ? { name: folderName(folder), path: resolve(folder) } : undefined;
+    },
+  } satisfies SomeRequests;
+}

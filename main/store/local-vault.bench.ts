@@ -1,0 +1,28 @@
+import { createCipheriv, randomBytes } from 'node:crypto';
+import { join } from 'node:path';
+import { test } from 'vitest';
+import { createSecretStore } from '../base/secret-store.ts';
+import { longestHoldMs, medianMs, reportFigure } from '../testing/bench.ts';
+import { openTestStore } from '../testing/test-store.ts';
+import { writeSynced } from './durable-json-store.ts';
+import { captureStore, LocalVault } from './local-vault.ts';
+import { addConversation } from './testing/records.ts';
+
+test('a sync of a store of 40 MB', async () => {
+  const { store, folder } = await openTestStore();
+  const addTask = async () => store.updateTask((await store.createTask()).id, (task) => addConversation(task, 200_000));
+  await Promise.all(Array.from({ length: 200 }, addTask));
+  const vault = new LocalVault({ userDataPath: folder, secrets: createSecretStore(randomBytes(32)) });
+  await vault.createIdentity('bench');
+  await vault.connectFolder(folder);
+
+  const sync = async () => vault.sync(await captureStore(store, await vault.state()));
+  async function inOnePiece(): Promise<void> {
+    const cipher = createCipheriv('aes-256-gcm', randomBytes(32), randomBytes(12));
+    const encrypted = Buffer.concat([cipher.update(JSON.stringify(store.liveTasks()), 'utf8'), cipher.final()]);
+    await writeSynced(join(folder, 'bare'), JSON.stringify({ ciphertext: encrypted.toString('base64url') }));
+  }
+  reportFigure({ name: 'vault sync of 40 MB: loop held', measured: await longestHoldMs(sync), aim: 50 });
+  const [measured, bare] = [await medianMs(sync), await medianMs(inOnePiece)];
+  reportFigure({ name: 'vault sync of 40 MB (bare: in one piece)', measured, bare, aim: 2 });
+});

@@ -1,0 +1,47 @@
+import { useRef, useState } from 'react';
+import { failureText } from '../../kit/kit.ts';
+
+interface OrderedSaves<Value, Answer> {
+  stored: Value;
+  save: (value: Value) => Promise<Answer>;
+  /** Gets the last answer, once no save is left. It must bring `stored` up to date. */
+  onSaved: (answer: Answer) => void;
+  fallback: string;
+  /** Gets the failure's text or `fallback`, and the empty text when a new change begins. */
+  onError: (text: string) => void;
+  /** A value that couldn't be saved stays shown until `stored` changes. */
+  keepsUnsaved?: boolean;
+}
+
+/** A value whose changes show at once and are saved one after another, each built on the one before. */
+export function useOrderedSaves<Value, Answer>(options: OrderedSaves<Value, Answer>) {
+  const { stored, save, onSaved, fallback, onError, keepsUnsaved } = options;
+  const [requested, setRequested] = useState<{ value: Value; failedOver?: Value }>();
+  const saves = useRef<{ chain: Promise<void>; latest?: { value: Value }; answer?: Answer }>({
+    chain: Promise.resolve(),
+  });
+  const saving = requested !== undefined && !requested.failedOver;
+  const value = requested && (saving || requested.failedOver === stored) ? requested.value : stored;
+
+  const change = (update: (current: Value) => Value) => {
+    const state = saves.current;
+    const request = { value: update(state.latest?.value ?? value) };
+    state.latest = request;
+    setRequested(request);
+    onError('');
+    state.chain = state.chain.then(async () => {
+      let error = '';
+      try {
+        state.answer = await save(request.value);
+      } catch (failure) {
+        error = failureText(failure, fallback);
+      }
+      if (state.latest !== request) return;
+      if (state.answer) onSaved(state.answer);
+      state.latest = state.answer = undefined;
+      setRequested(error && keepsUnsaved ? { ...request, failedOver: stored } : undefined);
+      if (error) onError(error);
+    });
+  };
+  return { value, saving, change };
+}

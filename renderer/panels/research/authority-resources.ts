@@ -1,0 +1,156 @@
+export interface AuthorityResource {
+  name: string;
+  owner: string;
+  kind: string;
+  access: string;
+  scope: string;
+  /** Its official entry page. */
+  url: string;
+}
+
+export const authorityResources: AuthorityResource[] = [
+  {
+    name: 'PubMed',
+    owner: 'U.S. National Library of Medicine',
+    kind: '文献',
+    access: '公开题录',
+    scope: '生命科学与生物医学公开题录、摘要及相关全文入口',
+    url: 'https://pubmed.ncbi.nlm.nih.gov/',
+  },
+  {
+    name: '中国知网 CNKI',
+    owner: '中国知网',
+    kind: '文献',
+    access: '机构访问',
+    scope: '中文期刊、学位论文、会议等题录；校园网、VPN 或机构登录后按订阅访问全文',
+    url: 'https://www.cnki.net/',
+  },
+  {
+    name: '万方数据知识服务平台',
+    owner: '万方数据',
+    kind: '文献',
+    access: '机构访问',
+    scope: '期刊、学位、会议、科技报告等题录；全文依机构许可',
+    url: 'https://www.wanfangdata.com.cn/',
+  },
+  {
+    name: 'Google Scholar',
+    owner: 'Google',
+    kind: '文献',
+    access: '公开检索',
+    scope: '跨出版平台发现学术记录与可访问版本；不作为唯一题录证据',
+    url: 'https://scholar.google.com/',
+  },
+  {
+    name: 'Web of Science',
+    owner: 'Clarivate',
+    kind: '文献',
+    access: '机构访问',
+    scope: '引文数据库题录与引证关系；校园网、VPN 或机构登录访问',
+    url: 'https://www.webofscience.com/',
+  },
+  {
+    name: 'Scopus',
+    owner: 'Elsevier',
+    kind: '文献',
+    access: '机构访问',
+    scope: '文摘与引文数据库；校园网、VPN 或机构登录访问订阅字段',
+    url: 'https://www.scopus.com/',
+  },
+  {
+    name: 'DOAJ',
+    owner: 'Directory of Open Access Journals',
+    kind: '文献',
+    access: '开放元数据',
+    scope: '经收录审核的开放获取期刊与文章题录',
+    url: 'https://doaj.org/',
+  },
+  {
+    name: 'USDA NAL / AGRICOLA',
+    owner: 'United States Department of Agriculture',
+    kind: '文献',
+    access: '官方检索',
+    scope: '农业科学、农业经济、土壤、作物与食品相关题录',
+    url: 'https://search.nal.usda.gov/discovery/search?vid=01NAL_INST:MAIN',
+  },
+  {
+    name: 'Crossref Metadata Search',
+    owner: 'Crossref',
+    kind: '题录',
+    access: '开放元数据',
+    scope: '出版社注册的 DOI、题名、作者与出版元数据',
+    url: 'https://search.crossref.org/',
+  },
+  {
+    name: 'arXiv',
+    owner: 'Cornell University',
+    kind: '预印本',
+    access: '开放检索',
+    scope: '预印本发现与版本记录；不得等同于同行评议论文',
+    url: 'https://arxiv.org/',
+  },
+  {
+    name: '国家标准全文公开系统',
+    owner: '国家市场监督管理总局 / 国家标准委',
+    kind: '标准',
+    access: '官方检索',
+    scope: 'GB、GB/T、GB/Z 题录、状态与依法公开全文',
+    url: 'https://openstd.samr.gov.cn/bzgk/gb/',
+  },
+  {
+    name: '全国标准信息公共服务平台',
+    owner: '国家标准化管理委员会',
+    kind: '标准',
+    access: '官方检索',
+    scope: '国家、行业、地方、团体和国际国外标准信息',
+    url: 'https://std.samr.gov.cn/',
+  },
+  {
+    name: 'FAO AGRIS',
+    owner: '联合国粮食及农业组织',
+    kind: '报告',
+    access: '开放元数据',
+    scope: '农业科学多语种文献与数据提供者元数据',
+    url: 'https://agris.fao.org/',
+  },
+  {
+    name: 'FAO Open Knowledge Repository',
+    owner: '联合国粮食及农业组织',
+    kind: '报告',
+    access: '官方资料库',
+    scope: 'FAO 报告、指南、统计出版物与技术文件',
+    url: 'https://openknowledge.fao.org/',
+  },
+  {
+    name: 'World Reference Base 2022',
+    owner: 'IUSS Working Group WRB',
+    kind: '术语',
+    access: '官方文件',
+    scope: 'WRB 第四版、2024 勘误修订与土壤分类文件',
+    url: 'https://wrb.isric.org/documents/',
+  },
+  {
+    name: 'USDA NRCS Soil Taxonomy',
+    owner: 'USDA Natural Resources Conservation Service',
+    kind: '术语',
+    access: '官方文件',
+    scope: 'Soil Taxonomy、Keys to Soil Taxonomy 与土壤调查指南',
+    url: 'https://www.nrcs.usda.gov/resources/guides-and-instructions/soil-taxonomy',
+  },
+  {
+    name: 'IPCC Reports',
+    owner: 'Intergovernmental Panel on Climate Change',
+    kind: '报告',
+    access: '官方报告',
+    scope: '评估报告、方法学报告、特别报告与数据支撑材料',
+    url: 'https://www.ipcc.ch/reports/',
+  },
+  {
+    name: 'ISO Online Browsing Platform',
+    owner: 'International Organization for Standardization',
+    kind: '标准',
+    access: '题录/术语',
+    scope: 'ISO 标准题录、术语条目与标准状态；全文按版权许可获取',
+    url: 'https://www.iso.org/obp/ui/',
+  },
+];
