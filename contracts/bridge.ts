@@ -1,6 +1,7 @@
 // Everything that crosses between a page and the main process. The page's bridge, its types and the registration of
 // the handlers all follow from the three tables of this file.
 
+import type { AnalysisRunSummary, AnalysisRuntimeSnapshot } from './analysis.ts';
 import type { DictationInput, DictationResult } from './dictation.ts';
 import type { EnvironmentChoice, GitWorkspaceInfo } from './environments.ts';
 import type {
@@ -28,7 +29,16 @@ import type {
 import type { UpdateSnapshot } from './updates.ts';
 import type { VaultState, VaultSyncSelection } from './vault.ts';
 import type { RunDiagnostics } from './diagnostics.ts';
-import type { GitReviewScope } from './git.ts';
+import type {
+  GitCommitResult,
+  GitDiffRequest,
+  GitDiffResult,
+  GitPushResult,
+  GitReviewScope,
+  GitReviewSnapshot,
+  GitSelection,
+} from './git.ts';
+import type { CommandResult, TerminalEvent, TerminalSize, TerminalSnapshot } from './terminal.ts';
 import type {
   ReferenceExport,
   ReferenceExportInput,
@@ -138,7 +148,15 @@ export const requests = {
   inspectGitWorkspace: row<(taskId?: string) => GitWorkspaceInfo>(),
   configureTaskEnvironment: row<(input: OfTask<EnvironmentChoice>) => Task>(),
   handoffTaskEnvironment: row<(input: OfTask<{ targetMode: EnvironmentMode }>) => Task>(),
+  refreshTaskEnvironment: row<(taskId: string) => Task>(),
   createWorktreeBranch: row<(input: OfTask<{ branch: string }>) => Task>(),
+  inspectGitReview: row<(input: OfTask<GitSelection>) => GitReviewSnapshot>(),
+  readGitDiff: row<(input: OfTask<GitDiffRequest>) => GitDiffResult>(),
+  stageGitFiles: row<(input: OfTask<{ paths: string[] }>) => GitReviewSnapshot>(),
+  unstageGitFiles: row<(input: OfTask<{ paths: string[] }>) => GitReviewSnapshot>(),
+  discardGitFiles: row<(input: OfTask<{ paths: string[] }>) => GitReviewSnapshot>(),
+  commitGitChanges: row<(input: OfTask<{ message: string }>) => GitCommitResult>(),
+  pushGitBranch: row<(input: OfTask) => GitPushResult>(),
   startGitReview:
     row<
       (input: OfTask<{ scope: GitReviewScope; baseRef?: string; commit?: string; instructions?: string }>) => StartedRun
@@ -260,8 +278,20 @@ export const requests = {
   writeWorkspaceText: row<(path: string, text: string, taskId?: string) => WorkspaceWriteResult>(),
 
   // Command and terminal
+  runCommand: row<(command: string, taskId?: string) => CommandResult>(),
+  inspectTerminal: row<(taskId: string) => TerminalSnapshot>(),
+  startTerminal: row<(input: OfTask<Partial<TerminalSize>>) => TerminalSnapshot>(),
+  runTerminalCommand: row<(input: OfTask<{ command: string; timeoutMs?: number }>) => CommandResult>(),
+  writeTerminal: row<(input: OfTask<{ data: string }>) => true>(),
+  resizeTerminal: row<(input: OfTask<TerminalSize>) => true>(),
+  interruptTerminal: row<(taskId: string) => boolean>(),
+  clearTerminal: row<(taskId: string) => TerminalSnapshot>(),
+  stopTerminal: row<(taskId: string) => boolean>(),
+  restartTerminal: row<(input: OfTask<Partial<TerminalSize>>) => TerminalSnapshot>(),
 
   // Runtimes
+  inspectAnalysisRuntime: row<() => AnalysisRuntimeSnapshot>(),
+  listAnalysisRuns: row<(taskId?: string) => AnalysisRunSummary[]>(),
   inspectOcrRuntime: row<() => OcrRuntimeSnapshot>(),
 };
 
@@ -282,6 +312,7 @@ export const events = {
   automationEvent: row<AutomationRecord[]>(),
   controlledBrowserState: row<ControlledBrowserState>(),
   browserView: row<BrowserViewEvent>(),
+  terminalEvent: row<TerminalEvent>(),
   updateEvent: row<UpdateSnapshot>(),
   fileDialog: row<PageFileDialog>(),
   errorBox: row<{ title: string; message: string }>(),

@@ -1,5 +1,17 @@
+const DISK_FULL = '磁盘空间不足，未能保存。请清理磁盘后重试。';
+
+/** The system's failures that can strike anywhere, and that only the user can remedy. */
+const ADVICE_BY_CODE = new Map([
+  ['ENOSPC', DISK_FULL],
+  ['EDQUOT', DISK_FULL],
+  ['SQLITE_FULL', DISK_FULL],
+  ['SQLITE_CORRUPT', '运行日志已损坏。请退出 Quillfen，把数据文件夹中的 quillfen-runs-v1.sqlite 移到别处后重新启动；任务不受影响。'],
+]);
+
 export function errorMessage(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
+  if (!(error instanceof Error)) return String(error);
+  const advice = ADVICE_BY_CODE.get(errorCode(error) ?? '');
+  return advice ? `${advice}（${error.message}）` : error.message;
 }
 
 /** The system's code of a failure, such as `ENOENT`. */

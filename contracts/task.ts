@@ -109,7 +109,8 @@ export interface TaskMessage {
   steering?: boolean;
 }
 
-export type AttachmentKind = 'document' | 'spreadsheet' | 'image' | 'raster' | 'vector' | 'data' | 'other';
+export const ATTACHMENT_KINDS = ['document', 'spreadsheet', 'image', 'raster', 'vector', 'data', 'other'] as const;
+export type AttachmentKind = (typeof ATTACHMENT_KINDS)[number];
 
 export interface AttachmentRecord {
   id: string;

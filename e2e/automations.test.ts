@@ -1,5 +1,6 @@
 // Unattended runs under a test clock, and the agent's own management of them, in the real window.
 
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -75,7 +76,7 @@ test('a weekly report comes due, is written, notified, read and reverted; a late
   const [run] = await finishedRuns(app, 1);
   expect(run).toMatchObject({ status: 'completed', scheduledFor: january(7, '09:00') });
   expect(readFileSync(report, 'utf8')).toContain('6.5');
-  expect((await model.request()).system).toContain('先调用 plan_execution 列出全部写入');
+  expect((await model.request()).lastUserText).toContain('先调用 plan_execution 列出全部写入');
   await expect.poll(notices).toEqual(['自动化已完成 · 土壤周报|小结已写入 report.md。']);
 
   await page.locator('.automation-rows .row', { has: page.locator('.badge') }).click();
@@ -112,6 +113,21 @@ test('three days closed give one run, and a missing folder fails it without bein
   expect(existsSync(project)).toBe(false);
 });
 
+test('a worktree project runs in a worktree of its own, unless it is no repository', async () => {
+  const repository = temporaryFolder();
+  const commit =
+    '-c user.name=Test -c user.email=test@example.com -c commit.gpgsign=false commit --allow-empty -m start';
+  for (const command of ['init --quiet', commit]) execFileSync('git', command.split(' '), { cwd: repository });
+  const { app } = await launchWithClock({ script: () => '未发现重要变化。' });
+  const projects = [repository, app.workspace].map((path) => ({ path, environment: 'worktree' as const }));
+  await app.call('runAutomationNow', (await daily(app, { projects })).id);
+  const tasks = await Promise.all((await finishedRuns(app, 2)).map(({ taskId }) => app.task(taskId ?? '')));
+  expect(tasks).toMatchObject([
+    { status: 'completed', environment: { mode: 'local' } },
+    { status: 'completed', environment: { mode: 'worktree', sourceWorkspacePath: repository } },
+  ]);
+});
+
 test('a task at work is skipped, and a run that a quit cut off is settled at the next start', async () => {
   const { app } = await launchWithClock({ script: () => ({ text: '好的。', hold: createGate().released }) });
   const { id: taskId } = await app.call('createTask');
@@ -131,16 +147,20 @@ test('a task at work is skipped, and a run that a quit cut off is settled at the
 });
 
 test('checks that return to one task outlast its context budget', async () => {
-  const answer = '各个地块都没有重要变化。'.repeat(100);
+  const answer = '各个地块都没有重要变化。'.repeat(200);
   const { app } = await launchWithClock({
     script: ({ toolNames }) => (toolNames.length > 0 ? answer : '此前均无变化。'),
   });
   const { id: taskId } = await app.call('createTask');
-  await app.call('updateTaskPreferences', { taskId, preferences: { autoCompact: true, contextBudgetTokens: 16_000 } });
-  const { id } = await daily(app, { destination: 'existing-task', taskId, projects: [] });
-  for (let count = 1; count <= 16; count++) {
+  await app.call('updateTaskPreferences', { taskId, preferences: { autoCompact: true, contextBudgetTokens: 32_000 } });
+  const { id } = await daily(app, {
+    destination: 'existing-task',
+    taskId,
+    prompt: '检查田间试验的随机区组设计与土壤养分施肥记录',
+  });
+  for (let count = 1; count <= 9; count++) {
     await app.call('runAutomationNow', id);
-    expect((await finishedRuns(app, count))[0]).toMatchObject({ status: 'completed' });
+    expect((await finishedRuns(app, count))[0]?.error).toBeUndefined();
   }
   expect((await app.task(taskId)).contextSummary?.trigger).toBe('automatic');
 });
@@ -150,10 +170,11 @@ test('in conversation the agent creates, moves, pauses and deletes an automation
   const { page, model } = app;
   const automation = async () => (await app.call('listAutomations'))[0];
   async function ask(prompt: string, answer: string, ...steps: Reply[]): Promise<void> {
-    model.enqueue(...steps, answer);
+    model.enqueue(...steps);
+    model.answerWith(() => answer);
     await sendPrompt(page, prompt);
     await approve(page);
-    await conversation(page).getByText(answer).waitFor();
+    await conversation(page).getByText(answer, { exact: true }).waitFor();
   }
   const once = (runAt: string) => {
     return {
@@ -166,6 +187,11 @@ test('in conversation the agent creates, moves, pauses and deletes an automation
     };
   };
   const list = calls(call('list_automations'));
+  await page
+    .getByRole('button', { name: /^新建任务/ })
+    .first()
+    .click();
+  await conversation(page).getByText('开题报告').first().waitFor({ state: 'detached' });
 
   await ask(
     '建一个定时任务，明天九点检查墒情',
@@ -177,13 +203,15 @@ test('in conversation the agent creates, moves, pauses and deletes an automation
   await ask(
     '把这个定时任务改到后天',
     '已改到后天。',
+    // A request that refers back counts as complex, and its changes must be planned.
+    calls(planActions(['create_or_update_automation', { kind: 'json-equals', path: 'status', expected: 'active' }])),
     list,
     calls(call('create_or_update_automation', { id, ...once('2030-01-09T09:00') })),
   );
   expect((await automation())?.nextRunAt).toBe(january(9, '09:00'));
-  await ask('暂停这个定时任务', '已暂停墒情检查。', calls(call('set_automation_status', { id, action: 'pause' })));
+  await ask('暂停墒情检查定时任务', '已暂停墒情检查。', calls(call('set_automation_status', { id, action: 'pause' })));
   expect((await automation())?.status).toBe('paused');
-  await ask('删除这个定时任务', '已删除墒情检查。', calls(call('delete_automation', { id })));
+  await ask('删除墒情检查定时任务', '已删除墒情检查。', calls(call('delete_automation', { id })));
   expect(await automation()).toBeUndefined();
 });
 

@@ -117,9 +117,12 @@ test('the user and the agent work in one page, and the login outlives a restart'
 
   // The agent's visit brings the browser back, and its pointer shows.
   await app.page.locator('aside.workspace').getByRole('button', { name: '显示/隐藏侧边面板' }).click();
-  const pointerSeen = app.page
-    .locator('.agent-cursor', { hasText: '正在输入' })
-    .waitFor({ state: 'attached', timeout: 60_000 });
+  const pointerLabels = await app.page.evaluateHandle(() => {
+    const labels = new Set<unknown>();
+    const note = () => labels.add(document.querySelector('.agent-cursor')?.textContent);
+    new MutationObserver(note).observe(document.body, { subtree: true, childList: true, characterData: true });
+    return labels;
+  });
   const results = await runAgent(
     app,
     `用浏览器打开 ${PORTAL}/ ，查酸化，点击第二页的条目，告诉我它说了什么`,
@@ -133,9 +136,9 @@ test('the user and the agent work in one page, and the login outlives a restart'
     ],
     '页面写道：施用石灰后土壤酸度下降。',
   );
-  await pointerSeen;
   expect(results[2]).toContain('土壤酸化 黑土有机质');
   expect(results[4]).toContain('施用石灰后土壤酸度下降。');
+  expect(await pointerLabels.evaluate((labels) => [...labels])).toContain('下一页');
   expect(await addressField(app.page).inputValue()).toBe(`${PORTAL}/paper?id=2`);
 
   await webCanvas(app.page).click(row(0));
@@ -234,7 +237,7 @@ test('the panel follows its page, offers its menu, and is not harmed by hostile 
   await waitForWebPage(window, '绿色');
   expect(await statusRow(window).innerText()).toContain('原生');
   await window.locator('aside.workspace').getByRole('button', { name: '显示/隐藏侧边面板' }).click();
-  await window.getByRole('button', { name: '显示/隐藏侧边面板' }).click();
+  await button(window, '打开右侧专业栏').click();
   await window.getByRole('tab', { name: '绿色' }).click();
   await expect.poll(() => colourAt(window, 100, 100)).toBe('0,200,0');
   expect(app.errorLog).toBe('');

@@ -9,7 +9,11 @@ const { meta, chinese, nullEffect } = STRAW_PAPERS;
 const FINDINGS = [
   { text: '秸秆还田使土壤有机碳显著提高 12.8%（P < 0.05）', label: 'Liu 2021', link: `https://doi.org/${meta.doi}` },
   { text: '黑土的微生物量碳提高 28.6%', label: '王建国 2022', link: `https://doi.org/${chinese.doi}` },
-  { text: '30 cm 以下的有机碳则无显著变化（p = 0.41）', label: 'Powlson 2019', link: `https://doi.org/${nullEffect.doi}` },
+  {
+    text: '30 cm 以下的有机碳则无显著变化（p = 0.41）',
+    label: 'Powlson 2019',
+    link: `https://doi.org/${nullEffect.doi}`,
+  },
 ];
 const PLANTED = { text: '作物产量提高 34.5%', label: '产量数据', link: `https://doi.org/${meta.doi}` };
 const DRAFT = [...FINDINGS, PLANTED].map(({ text, label, link }) => `- ${text}（[${label}](${link})）。`).join('\n');
@@ -30,7 +34,9 @@ test('a literature question ends in what its sources bear out; the page then fin
   expect(await answer.textContent()).not.toContain('34.5');
   const { id: taskId = '' } = (await app.call('bootstrap')).tasks[0] ?? {};
   const { activities } = await app.waitForTask(taskId);
-  expect(activities.find(({ label }) => label === '完成批量专业文献检索')?.detail).toMatch(/^3\/3 组检索完成；正式题录 4 条/);
+  expect(activities.find(({ label }) => label === '完成批量专业文献检索')?.detail).toMatch(
+    /^3\/3 组检索完成；正式题录 4 条/,
+  );
 
   await button(page, '专业检索').click();
   const query = page.getByPlaceholder('检索主题、题名、作者、DOI 或研究问题');
@@ -63,9 +69,12 @@ test('a literature question ends in what its sources bear out; the page then fin
 
 test('a person is investigated in the controlled browser, and the run ends with that answer', async () => {
   const official = 'https://zh.njau.edu.cn/info/1.htm';
-  const sites = await startScholarlySites([{ ...meta, authors: ['Wei Zhang'], title: 'Graphene anodes', abstract: '', journal: 'Carbon' }]);
+  const sites = await startScholarlySites([
+    { ...meta, authors: ['Wei Zhang'], title: 'Graphene anodes', abstract: '', journal: 'Carbon' },
+  ]);
   Object.assign(sites.routes, {
-    's.wanfangdata.com.cn': '<p>找到 9 条文献</p><p>1.有机肥对稻田土壤团聚体的影响 [期刊论文] 张伟 李晓明-《土壤学报》 2021年3期</p>',
+    's.wanfangdata.com.cn':
+      '<p>找到 9 条文献</p><p>1.有机肥对稻田土壤团聚体的影响 [期刊论文] 张伟 李晓明-《土壤学报》 2021年3期</p>',
     'www.baidu.com': `<a href="${official}">硕士研究生答辩公告</a>`,
     'zh.njau.edu.cn': '<title>答辩公告</title><p>硕士研究生：张伟</p>',
   });

@@ -28,7 +28,7 @@ async function tryRestore(app: TestApp, disk: string, key: string): Promise<void
 async function killDuringRestore(app: TestApp, disk: string, key: string): Promise<void> {
   execFileSync('mkfifo', [join(app.userData, `quillfen-vault.json.${app.process.pid}.tmp`)]);
   await tryRestore(app, disk, key);
-  await expect.poll(() => readFileSync(join(app.userData, 'quillfen-data.json'), 'utf8')).toContain('黑土有机碳');
+  await expect.poll(() => readFileSync(join(app.userData, 'quillfen-data.json'), 'utf8')).toContain('春播墒情');
   await app.restart('SIGKILL');
 }
 
@@ -37,9 +37,10 @@ test('an identity, its tasks, providers and keys come back on a second installat
   const [first, second] = await Promise.all([launchApp({ script: () => '好的。' }), launchApp()]);
   const { page, model } = first;
   await first.call('saveProvider', model.providerInput({ apiKey: API_KEY, requiresApiKey: true }));
-  const { id: taskId } = await first.call('createTask', '黑土有机碳');
+  const { id: taskId } = await first.call('createTask', '春播墒情');
   const [skill] = await first.call('listSkills');
   await first.call('setSkillEnabled', skill?.id ?? '', false);
+  await first.call('saveResearchRecord', { id: 'paper', title: '墒情监测', authors: [], sources: [], sourceIds: {} });
   await page.reload();
 
   await openVaultPage(first);
@@ -70,11 +71,12 @@ test('an identity, its tasks, providers and keys come back on a second installat
   if (process.platform !== 'win32') await killDuringRestore(second, disk, key);
   await Promise.all([second.page.waitForEvent('load'), tryRestore(second, disk, key)]);
 
-  await second.page.locator('.sidebar').getByText('黑土有机碳').waitFor();
+  await second.page.locator('.sidebar').getByText('春播墒情').first().waitFor();
   const { tasks, localVault } = await second.call('bootstrap');
   expect(tasks.map(({ title }) => title)).not.toContain('只在损坏的快照中');
   expect(localVault).toMatchObject({ phase: 'ready', identity: { displayName: '林研究员' } });
   expect((await second.call('listSkills')).find(({ id }) => id === skill?.id)?.enabled).toBe(false);
+  expect(await second.call('listResearchLibrary')).toMatchObject([{ title: '墒情监测' }]);
   await second.call('startRun', { taskId, prompt: '你好' });
   expect(await second.waitForTask(taskId)).toMatchObject({ status: 'completed', workspacePath: second.workspace });
   expect((await model.request()).headers.authorization).toBe(`Bearer ${API_KEY}`);

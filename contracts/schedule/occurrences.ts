@@ -52,23 +52,31 @@ function periodsOf(rule: RecurrenceRule, start: number): Periods {
   );
   const isWantedDay = (time: number) =>
     admits(byDay, weekdayOf(time)) && admits(byMonthDay, new Date(time).getUTCDate());
-  const isWantedHour = (time: number) => isWantedDay(time) && admits(byHour, new Date(time).getUTCHours());
-  const timesOfDays = (days: number[]) =>
-    days.filter(isWantedDay).flatMap((day) => withinDay.map((time) => day + time));
 
-  /** Periods shorter than a day pass over an excluded day or hour in one step. */
-  function shortPeriods(unit: number, candidates: Periods['candidates']): Periods {
+  function timesOfDays(days: number[]): number[] {
+    const times: number[] = [];
+    for (const day of days.filter(isWantedDay)) times.push(...withinDay.map((time) => day + time));
+    return times;
+  }
+
+  /** `time` itself, or the end of the excluded day, hours or minutes in which it lies. */
+  function earliestWanted(time: number, minutes: number[]): number {
+    const [day, hourStart] = [startOfDay(time), floorTo(time, HOUR_MS)];
+    const [hour, minute] = [(hourStart - day) / HOUR_MS, Math.floor((time - hourStart) / MINUTE_MS)];
+    if (!isWantedDay(day)) return day + DAY_MS;
+    if (!admits(byHour, hour)) return day + (byHour.find((later) => later > hour) ?? 24) * HOUR_MS;
+    if (!admits(minutes, minute)) return hourStart + (minutes.find((later) => later > minute) ?? 60) * MINUTE_MS;
+    return time;
+  }
+
+  /** Periods shorter than a day pass over what is excluded in one step. */
+  function shortPeriods(unit: number, minutes: number[], candidates: Periods['candidates']): Periods {
     const length = interval * unit;
     const periods = evenPeriods(start, length);
     return {
       ...periods,
-      candidates: (time) => (isWantedHour(time) ? candidates(time) : []),
-      following(index) {
-        const time = periods.beginning(index);
-        if (isWantedHour(time)) return index + 1;
-        const excluded = isWantedDay(time) ? HOUR_MS : DAY_MS;
-        return Math.ceil((floorTo(time, excluded) + excluded - start) / length);
-      },
+      candidates: (time) => (earliestWanted(time, minutes) === time ? candidates(time) : []),
+      following: (index) => Math.ceil((earliestWanted(periods.beginning(index + 1), minutes) - start) / length),
     };
   }
 
@@ -79,8 +87,8 @@ function periodsOf(rule: RecurrenceRule, start: number): Periods {
   }
 
   const byFrequency: Record<Frequency, Periods> = {
-    MINUTELY: shortPeriods(MINUTE_MS, (time) => (admits(byMinute, new Date(time).getUTCMinutes()) ? [time] : [])),
-    HOURLY: shortPeriods(HOUR_MS, (time) => withinHour.map((offset) => floorTo(time, HOUR_MS) + offset)),
+    MINUTELY: shortPeriods(MINUTE_MS, byMinute, (time) => [time]),
+    HOURLY: shortPeriods(HOUR_MS, [], (time) => withinHour.map((offset) => floorTo(time, HOUR_MS) + offset)),
     DAILY: { ...evenPeriods(startOfDay(start), interval * DAY_MS), candidates: (day) => timesOfDays([day]) },
     WEEKLY: {
       ...evenPeriods(startOfDay(start) - daysAfterMonday(weekdayOf(start)) * DAY_MS, interval * WEEK_MS),
@@ -104,7 +112,8 @@ export function* occurrences(rule: RecurrenceRule, start: number, zone: string, 
   let index = Math.max(0, periods.indexAt(wallTimeOf(latest, zone)));
   for (let fruitless = 0; fruitless < MAX_PERIODS && periods.beginning(index) < END_OF_CALENDAR; fruitless++) {
     // Around a change of the clocks, instants don't follow the order of their wall times.
-    for (const instant of Float64Array.from(periods.candidates(periods.beginning(index)).map(toInstant)).sort()) {
+    const instants = periods.candidates(periods.beginning(index)).map(toInstant);
+    for (const instant of instants.sort((a, b) => a - b)) {
       if (instant <= latest) continue;
       latest = instant;
       fruitless = -1;

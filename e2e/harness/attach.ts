@@ -32,3 +32,9 @@ export async function browserPid(browser: Browser): Promise<number> {
   const { processInfo } = await (await browser.newBrowserCDPSession()).send('SystemInfo.getProcessInfo');
   return processInfo.find(({ type }) => type === 'browser')?.id ?? Number.NaN;
 }
+
+/** The process ids of a browser's page processes. */
+export async function rendererPids(browser: Browser): Promise<number[]> {
+  const { processInfo } = await (await browser.newBrowserCDPSession()).send('SystemInfo.getProcessInfo');
+  return processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id);
+}

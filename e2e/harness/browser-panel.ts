@@ -1,7 +1,7 @@
 // What a user does in the browser panel, whose page is only a picture to the test.
 
 import type { Locator, Page } from 'playwright-core';
-import { button } from './user.ts';
+import { button, promptBox } from './user.ts';
 
 export const addressField = (page: Page): Locator =>
   page.getByPlaceholder('输入网址或搜索内容').locator('visible=true');
@@ -10,8 +10,9 @@ export const webCanvas = (page: Page): Locator => page.locator('.browser-stage:v
 
 /** Opens a new tab of the right workspace, and from its start page a tool when one is named. */
 export async function openWorkspaceTab(page: Page, tool?: string): Promise<void> {
-  if (await page.locator('aside.workspace').isVisible()) await button(page, '新建工作区标签').click();
-  else await page.getByRole('button', { name: '显示/隐藏侧边面板' }).click();
+  await promptBox(page).waitFor();
+  if (!(await page.locator('aside.workspace').isVisible())) await button(page, '打开右侧专业栏').click();
+  await button(page, '新建工作区标签').click();
   if (tool) await page.locator('.start-page:visible').getByRole('button', { name: tool }).click();
 }
 

@@ -110,6 +110,12 @@ export function defaultRunBudget(contextBudgetTokens?: number, env = process.env
 
 const amountOf = (value: number | undefined) => Math.max(0, value || 0);
 
+/** Begins at the system's time and then goes on evenly: setting the clock, or a night's sleep, uses up no run. */
+function steadyClock(): () => number {
+  const offsetMs = Date.now() - performance.now();
+  return () => Math.round(offsetMs + performance.now());
+}
+
 /** The hard limits of one run. Every operation that records something throws once the run's time is up. */
 export class RunBudget {
   private readonly limits: RunBudgetLimits;
@@ -130,7 +136,7 @@ export class RunBudget {
   constructor(
     limits: RunBudgetLimits,
     startedAt?: string,
-    private readonly nowMs: () => number = () => Date.now(),
+    private readonly nowMs: () => number = steadyClock(),
   ) {
     this.limits = { ...limits };
     this.startedAtMs = startedAt ? Date.parse(startedAt) : nowMs();

@@ -1,10 +1,13 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { RunDiagnostics, SpanEndStatus, TraceSpan } from '../../contracts/diagnostics.ts';
+import { errorCode } from '../../contracts/errors.ts';
 import type { AgentEvent } from '../../contracts/run.ts';
 import type { Task, TaskStatus } from '../../contracts/task.ts';
 import type { ToolResult } from '../../contracts/tools.ts';
 import type { JsonObject } from '../../contracts/values.ts';
+import { setStateFileAside } from '../base/state-file.ts';
 import * as checkpoints from './journal/checkpoints.ts';
 import { jsonColumn } from './journal/column-values.ts';
 import { Connection } from './journal/connection.ts';
@@ -20,6 +23,7 @@ export type { SpanInput } from './journal/spans.ts';
 export { stableValue } from './journal/stable-value.ts';
 
 export const RUN_JOURNAL_FILE = 'quillfen-runs-v1.sqlite';
+const DAMAGE_CODES = /^SQLITE_(NOTADB|CORRUPT)/;
 
 /** The durable record of agent runs. Every write but a snapshot's copy of its task is on disk when its call returns. */
 export class RunJournal {
@@ -36,13 +40,23 @@ export class RunJournal {
   }
 
   async initialize(): Promise<void> {
-    this.connection ??= await Connection.open(this.filePath, this.nowMs);
+    try {
+      await this.open();
+    } catch (error) {
+      if (!DAMAGE_CODES.test(errorCode(error) ?? '')) throw error;
+      this.close();
+      await this.setDamagedFilesAside();
+      await this.open();
+    }
   }
 
   close(): void {
-    for (const runId of this.unwrittenTasks.keys()) this.writeLatestTask(runId);
-    this.connection?.close();
-    this.connection = undefined;
+    try {
+      for (const runId of this.unwrittenTasks.keys()) this.writeLatestTask(runId);
+    } finally {
+      this.connection?.close();
+      this.connection = undefined;
+    }
   }
 
   startRun(runId: string, taskId: string, status: TaskStatus = 'running'): void {
@@ -60,6 +74,10 @@ export class RunJournal {
 
   incompleteRuns(): runs.IncompleteRun[] {
     return runs.incompleteRuns(this.db);
+  }
+
+  runStatus(taskId: string, runId: string): TaskStatus | undefined {
+    return runs.findRun(this.db, taskId, runId)?.status;
   }
 
   appendEvent(event: AgentEvent): void {
@@ -128,6 +146,19 @@ export class RunJournal {
       effects: receipts.summariseEffects(this.db, run.runId),
       spans: this.spans(run.runId),
     };
+  }
+
+  /** Opening reads only the file's head; the query finds a damaged list of runs too. */
+  private async open(): Promise<void> {
+    this.connection ??= await Connection.open(this.filePath, this.nowMs);
+    this.incompleteRuns();
+  }
+
+  /** The tasks are in the store, so the application can go on with a new journal. */
+  private async setDamagedFilesAside(): Promise<void> {
+    for (const path of [`${this.filePath}-wal`, `${this.filePath}-shm`, this.filePath].filter(existsSync)) {
+      console.error('Set a damaged run journal aside as', await setStateFileAside(path));
+    }
   }
 
   private writeLatestTask(runId: string): void {

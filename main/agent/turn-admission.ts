@@ -26,6 +26,20 @@ function removeFollowUp(task: Task, followUpId: string): void {
   if (!task.pendingMessages?.length) delete task.pendingMessages;
 }
 
+/** A turn that was refused because it couldn't be stored must neither keep its task busy nor start later by itself. */
+function withdrawTurn(task: Task, { runId }: QueuedRun, before: Task, { followUpId }: AdmissionOptions): void {
+  if (task.status !== 'queued' || task.activeRunId !== runId) return;
+  task.messages = task.messages.filter((message) => message.runId !== runId);
+  task.activities = task.activities.filter((activity) => activity.runId !== runId);
+  task.title = before.title;
+  task.status = before.status;
+  if (before.lastError) task.lastError = before.lastError;
+  const followUp = before.pendingMessages?.find(({ id }) => id === followUpId);
+  if (followUp) task.pendingMessages = [followUp, ...(task.pendingMessages ?? [])];
+  delete task.activeRunId;
+  delete task.queuedRun;
+}
+
 /** Records a turn that the run host's queue will start. The attachments have been validated by the caller. */
 export async function queueAgentTurn(
   store: VeskStore,
@@ -43,7 +57,8 @@ export async function queueAgentTurn(
     requestedAt: store.nextQueueRequestedAt(),
     recoveryAttempts: 0,
   };
-  const task = await store.updateTask(taskId, (live) => {
+  const before = { ...current };
+  const written = store.updateTask(taskId, (live) => {
     openTurn(live, run, {
       status: 'queued',
       createdAt: run.requestedAt,
@@ -53,7 +68,13 @@ export async function queueAgentTurn(
     live.queuedRun = run;
     if (options.followUpId) removeFollowUp(live, options.followUpId);
   });
-  return { runId: run.runId, task };
+  try {
+    return { runId: run.runId, task: await written };
+  } catch (error) {
+    // The write of the withdrawal may fail too; it then holds in memory, as the turn would have.
+    await store.updateTask(taskId, (live) => withdrawTurn(live, run, before, options)).catch(() => undefined);
+    throw error;
+  }
 }
 
 function markRunRecords(task: Task, run: QueuedRun, answerStatus: MessageStatus, change: Partial<TaskActivity>): void {

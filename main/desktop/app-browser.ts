@@ -245,6 +245,7 @@ export class AppBrowser {
       }
       return;
     }
+    const { documentEnded } = window;
     let reply: Outgoing;
     try {
       if (!isTrusted) throw new Error(UNTRUSTED_SENDER);
@@ -254,7 +255,8 @@ export class AppBrowser {
     } catch (error) {
       reply = this.pack({ kind: 'failure', id, message: errorMessage(error) });
     }
-    window.deliver(reply, executionContextId);
+    // After a crash the next document counts its contexts and its calls from the start again.
+    if (!documentEnded.aborted) window.deliver(reply, executionContextId);
   }
 
   private async noteClosed(browser: Browser, sessionId: string): Promise<void> {

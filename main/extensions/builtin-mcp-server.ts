@@ -4,6 +4,7 @@ import { realpath } from 'node:fs/promises';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import type { BuiltinMcpPackId } from '../../contracts/extensions.ts';
+import type { JsonObject } from '../../contracts/values.ts';
 import { argumentValue, isWorkspaceBound, PACK_ARGUMENT, WORKSPACE_ARGUMENT } from './packs/command-line.ts';
 import type { PackContext, PackTool } from './packs/pack-tool.ts';
 
@@ -27,6 +28,10 @@ function refuseToStart(reason: string): void {
   process.exitCode = 2;
 }
 
+function asResult(value: JsonObject) {
+  return { content: [{ type: 'text' as const, text: JSON.stringify(value) }], structuredContent: value };
+}
+
 function declareTool(server: McpServer, tool: PackTool, context: PackContext): void {
   const declaration = {
     description: tool.description,
@@ -34,10 +39,7 @@ function declareTool(server: McpServer, tool: PackTool, context: PackContext): v
     outputSchema: tool.output,
     annotations: { readOnlyHint: true, destructiveHint: false },
   };
-  server.registerTool(tool.name, declaration, async (args) => {
-    const value = await tool.run(args, context);
-    return { content: [{ type: 'text', text: JSON.stringify(value) }], structuredContent: value };
-  });
+  server.registerTool(tool.name, declaration, async (args) => asResult(await tool.run(args, context)));
 }
 
 async function serve(args: string[]): Promise<void> {

@@ -1,5 +1,7 @@
 // The block that tells a model the real date and time before every request.
 
+import { systemTimeZone } from '../../contracts/schedule.ts';
+
 const CALENDAR_FIELDS: Intl.DateTimeFormatOptions = {
   year: 'numeric',
   month: '2-digit',
@@ -10,10 +12,6 @@ const CALENDAR_FIELDS: Intl.DateTimeFormatOptions = {
   second: '2-digit',
   hourCycle: 'h23',
 };
-
-export function systemTimeZone(): string {
-  return new Intl.DateTimeFormat().resolvedOptions().timeZone || 'Asia/Shanghai';
-}
 
 export function runtimeGroundingContext(now = new Date(), timeZone = systemTimeZone()): string {
   const { zone, date, weekday, time } = zonedParts(now, timeZone);

@@ -7,7 +7,8 @@ export {
   isAcademicPersonCountFollowUp,
   shouldVerifyAcademicPerson,
 } from './academic-person.ts';
-export { runtimeGroundingContext, systemTimeZone } from './clock.ts';
+export { systemTimeZone } from '../../contracts/schedule.ts';
+export { runtimeGroundingContext } from './clock.ts';
 
 export type WebFreshness = 'day' | 'week' | 'month' | 'year' | 'any';
 

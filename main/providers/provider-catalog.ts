@@ -6,6 +6,7 @@ import {
   type ProviderCatalogModel,
   type ProviderCatalogSnapshot,
 } from '../../contracts/providers.ts';
+import { withoutSecrets } from '../base/secret-quotes.ts';
 import { listBedrockModels } from './aws-bedrock.ts';
 import { presets } from './catalog-presets.ts';
 import { parseLiveModels } from './live-models.ts';
@@ -115,6 +116,6 @@ export async function discoverProviderCatalog(
     cache.set(key, { expiresAt: Date.now() + CACHE_LIFETIME_MS, snapshot: structuredClone(snapshot) });
     return snapshot;
   } catch (error) {
-    return { ...fallbackSnapshot(provider), error: `在线刷新未完成：${errorMessage(error)}` };
+    return { ...fallbackSnapshot(provider), error: `在线刷新未完成：${withoutSecrets(errorMessage(error), [apiKey])}` };
   }
 }

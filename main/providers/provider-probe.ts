@@ -1,6 +1,7 @@
 import { errorMessage } from '../../contracts/errors.ts';
 import type { CatalogProvider, ProviderProbeResult } from '../../contracts/providers.ts';
 import { asList, asRecord, asText, distinct, parseJson } from '../../contracts/values.ts';
+import { withoutSecrets } from '../base/secret-quotes.ts';
 import { listBedrockModels } from './aws-bedrock.ts';
 import { MODEL_LIST_TIMEOUT_MS, modelListHeaders, modelListUrl, withBodyExcerpt, withTimeout } from './model-list.ts';
 import { recordsOf } from './payload.ts';
@@ -62,6 +63,6 @@ export async function probeProvider(
     const availability = models.length > 0 && { configuredModelAvailable: models.includes(provider.model) };
     return { providerId: provider.id, ok: true, latencyMs: latencyMs(), models, ...availability };
   } catch (error) {
-    return { ...failed, latencyMs: latencyMs(), error: errorMessage(error) };
+    return { ...failed, latencyMs: latencyMs(), error: withoutSecrets(errorMessage(error), [apiKey]) };
   }
 }

@@ -1,19 +1,113 @@
-// When a task's environment may be used or changed, given the runs in flight.
+// When a task's environment or repository may be used or changed. Sub-tasks share both with their main task, so the
+// guards look at the whole tree.
 
-import { isTaskBusy, type Task } from '../../contracts/task.ts';
+import { isTaskBusy, type Task, type TaskEnvironment } from '../../contracts/task.ts';
+import { taskEnvironmentWorkspacePath } from '../environments/git-worktrees.ts';
+import { demand } from './requests/handlers.ts';
+import type { Services } from './services.ts';
 import type { Shell } from './shell.ts';
 import { requireTask } from './task-lookup.ts';
 
-export async function ensureTaskEnvironmentReady({ store }: Shell, taskId: string): Promise<void> {
-  requireTask(store, taskId);
+const IN_HANDOFF = '该任务正在执行 Handoff，请等待当前迁移完成。';
+
+export function assertNotInHandoff({ environmentHandoffs }: Shell, taskId: string, refusal = IN_HANDOFF): void {
+  demand(!environmentHandoffs.has(taskId), refusal);
 }
 
-export function assertEnvironmentMutable({ store, runs }: Shell, taskId: string): Task {
-  const task = requireTask(store, taskId);
-  if (task.collaboration) throw new Error('协作子任务共享主任务环境，不能单独切换。');
-  if (isTaskBusy(task, runs.runningTasks)) throw new Error('任务正在运行、排队或等待审批，不能切换工作环境。');
-  if ([task.messages, task.activities, task.artifacts, task.changes].some((records) => records.length > 0)) {
-    throw new Error('Local / Worktree 需要在任务开始前选择；已开始的任务后续将通过 Handoff 安全迁移。');
+/** While the folder of these tasks is made, moved or removed, no run, terminal or git change may start in it. */
+export async function underHandoffMark<Result>(
+  shell: Shell,
+  tasks: readonly Pick<Task, 'id'>[],
+  work: () => Promise<Result>,
+): Promise<Result> {
+  for (const { id } of tasks) assertNotInHandoff(shell, id);
+  for (const { id } of tasks) shell.environmentHandoffs.add(id);
+  try {
+    return await work();
+  } finally {
+    for (const { id } of tasks) shell.environmentHandoffs.delete(id);
   }
+}
+
+export function storeEnvironment({ store }: Services, taskId: string, environment: TaskEnvironment): Promise<Task> {
+  return store.updateTaskEnvironment(taskId, environment, taskEnvironmentWorkspacePath(environment));
+}
+
+/** The environment as it is on disk now. It is not stored. */
+export async function refreshedEnvironment(shell: Shell, taskId: string): Promise<TaskEnvironment> {
+  assertNotInHandoff(shell, taskId);
+  const { environment } = requireTask(shell.store, taskId);
+  const refreshed = await shell.gitWorktrees.refresh(environment);
+  // A hand-off may have begun meanwhile, or even ended.
+  assertNotInHandoff(shell, taskId);
+  const isCurrent = requireTask(shell.store, taskId).environment.updatedAt === environment.updatedAt;
+  return isCurrent ? refreshed : refreshedEnvironment(shell, taskId);
+}
+
+/** Before a run or a terminal starts. */
+export async function ensureTaskEnvironmentReady(shell: Shell, taskId: string): Promise<void> {
+  assertNotInHandoff(shell, taskId);
+  if (requireTask(shell.store, taskId).environment.mode !== 'worktree') return;
+  const refreshed = await refreshedEnvironment(shell, taskId);
+  if (refreshed.status === 'ready' || refreshed.mode === 'local') return;
+  const { environment, archivedAt } = requireTask(shell.store, taskId);
+  if (refreshed.status !== environment.status || refreshed.error !== environment.error) {
+    await storeEnvironment(shell, taskId, refreshed);
+  }
+  throw new Error(
+    archivedAt
+      ? '该任务的 Worktree 已保存快照，请先恢复任务。'
+      : '该任务的 Worktree 当前不可用，请刷新环境或从快照恢复后再运行。',
+  );
+}
+
+export function assertEnvironmentMutable(shell: Shell, taskId: string): Task {
+  const task = requireTask(shell.store, taskId);
+  demand(!task.collaboration, '协作子任务共享主任务环境，不能单独切换。');
+  demand(!isTaskBusy(task, shell.runs.runningTasks), '任务正在运行、排队或等待审批，不能切换工作环境。');
+  demand(!shell.terminalManager.hasActiveCommand(taskId), '该任务仍有终端命令在运行，请先停止后再切换环境。');
+  demand(
+    [task.messages, task.activities, task.artifacts, task.changes].every((records) => records.length === 0),
+    'Local / Worktree 需要在任务开始前选择；已开始的任务后续将通过 Handoff 安全迁移。',
+  );
+  assertNotInHandoff(shell, taskId);
   return task;
+}
+
+type TreeRefusals = Record<'subTask' | 'archived' | 'running' | 'command' | 'handoff', string>;
+
+const HANDOFF_REFUSALS: TreeRefusals = {
+  subTask: '协作子任务共享主任务环境，不能单独 Handoff。',
+  archived: '任务已归档，请先恢复后再 Handoff。',
+  running: '任务或协作子任务正在运行、排队或等待审批，不能 Handoff。',
+  command: '任务或协作子任务仍有终端命令在运行，请先停止后再 Handoff。',
+  handoff: IN_HANDOFF,
+};
+
+const GIT_MUTATION_REFUSALS: TreeRefusals = {
+  subTask: '协作子任务共享主任务仓库，不能单独修改 Git 状态。',
+  archived: '任务已归档，请先恢复后再修改 Git 状态。',
+  running: '任务或协作子任务正在运行、排队或等待审批，不能修改 Git 状态。',
+  command: '任务或协作子任务仍有终端命令在运行，请先停止后再修改 Git 状态。',
+  handoff: '任务正在执行 Handoff，请等待迁移完成后再修改 Git 状态。',
+};
+
+function assertQuietTree(shell: Shell, taskId: string, refusals: TreeRefusals): Task {
+  const { store, runs, terminalManager } = shell;
+  const task = requireTask(store, taskId);
+  const tree = store.liveTaskTree(taskId);
+  demand(!task.collaboration, refusals.subTask);
+  demand(!task.archivedAt, refusals.archived);
+  demand(!tree.some((member) => isTaskBusy(member, runs.runningTasks)), refusals.running);
+  demand(!tree.some(({ id }) => terminalManager.hasActiveCommand(id)), refusals.command);
+  assertNotInHandoff(shell, taskId, refusals.handoff);
+  return task;
+}
+
+export function assertEnvironmentHandoffSafe(shell: Shell, taskId: string): Task {
+  return assertQuietTree(shell, taskId, HANDOFF_REFUSALS);
+}
+
+export function assertGitMutationSafe(shell: Shell, taskId: string): Task {
+  return assertQuietTree(shell, taskId, GIT_MUTATION_REFUSALS);
 }

@@ -14,6 +14,8 @@ import {
 import { startApplication } from './start-up.ts';
 
 process.setSourceMapsEnabled(true);
+// One forgotten promise must not end every run and close the window.
+process.on('unhandledRejection', (error) => console.error('Unhandled rejection', error));
 augmentDesktopPath();
 
 try {

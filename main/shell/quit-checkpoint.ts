@@ -44,6 +44,7 @@ async function passCheckpoint(shell: Shell): Promise<void> {
   await Promise.all(runs.map((run) => attempt(() => checkpointRun(shell, run))));
   const closingSteps = [
     () => shell.mcpRegistry.dispose(),
+    () => shell.terminalManager.dispose(),
     () => shell.runs.abortAll(),
     () => shell.researchBrowser.closeAll(),
     () => shell.webBrowser.close(),

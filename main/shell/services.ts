@@ -1,13 +1,16 @@
 import { join } from 'node:path';
+import type { TerminalEvent } from '../../contracts/terminal.ts';
 import { RUN_JOURNAL_FILE, RunJournal } from '../agent/run-journal.ts';
 import type { SecretStore } from '../base/secret-store.ts';
 import { LocalVault } from '../store/local-vault.ts';
 import { VeskStore } from '../store/store.ts';
 import { ChangeControl } from '../workspace/change-control.ts';
 import { DocumentOcr } from '../workspace/ocr.ts';
+import { buildEnvironmentServices, refreshManagedWorktrees } from './environments/environment-services.ts';
 import { buildExtensionServices, initializeExtension } from './extensions/extension-services.ts';
 import { settleAbandonedAutomationRuns } from './automations/automation-outcomes.ts';
 import { AUTOMATIONS_FILE, AutomationRegistry } from './automations/automation-registry.ts';
+import { reconcileJournal } from './crashed-runs.ts';
 import { WindowsDictation } from './dictation.ts';
 import { buildWebServices } from './browser/web-services.ts';
 import { buildResearchServices } from './research/research-services.ts';
@@ -16,7 +19,7 @@ import type { ApplicationOptions } from './shell.ts';
 export type Services = ReturnType<typeof buildServices>;
 
 /** Builds every service once. Nothing is read yet. */
-export function buildServices(options: ApplicationOptions, secrets: SecretStore) {
+export function buildServices(options: ApplicationOptions, secrets: SecretStore, emitTerminalEvent: (event: TerminalEvent) => void) {
   const { automationClock, folders } = options;
   const { userData } = folders;
   const web = buildWebServices(options);
@@ -29,19 +32,11 @@ export function buildServices(options: ApplicationOptions, secrets: SecretStore)
     runJournal: new RunJournal(join(userData, RUN_JOURNAL_FILE)),
     changeControl: new ChangeControl(userData),
     documentOcr: new DocumentOcr(userData),
+    ...buildEnvironmentServices(userData, emitTerminalEvent),
     localVault: new LocalVault({ userDataPath: userData, secrets }),
     automationRegistry: new AutomationRegistry(join(userData, AUTOMATIONS_FILE), automationClock?.now),
     dictation: new WindowsDictation(),
   };
-}
-
-/** Runs that a crash left open end as interrupted, unless the store has queued them again. */
-function reconcileJournal({ store, runJournal }: Services): void {
-  for (const { runId, taskId } of runJournal.incompleteRuns()) {
-    const task = store.getTask(taskId);
-    const willStartAgain = task?.status === 'queued' && task.queuedRun?.runId === runId;
-    if (!willStartAgain) runJournal.finishRun(runId, 'interrupted');
-  }
 }
 
 export async function initializeServices(services: Services): Promise<void> {
@@ -52,9 +47,12 @@ export async function initializeServices(services: Services): Promise<void> {
   await services.documentOcr.initialize();
   await services.runJournal.initialize();
   await services.store.initialize();
-  reconcileJournal(services);
+  await reconcileJournal(services.store, services.runJournal);
   await services.localVault.initialize();
   await services.automationRegistry.initialize();
-  await settleAbandonedAutomationRuns(services);
+  await services.terminalManager.initialize();
+  await services.gitWorktrees.initialize();
   await initializeExtension(services.mcpRegistry);
+  await refreshManagedWorktrees(services.store, services.gitWorktrees);
+  await settleAbandonedAutomationRuns(services);
 }

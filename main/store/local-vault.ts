@@ -23,7 +23,7 @@ import type { VaultSnapshot } from './vault/snapshot.ts';
 import { freshVaultConfig, normalizeSelection, readVaultConfig, type VaultConfig } from './vault/vault-config.ts';
 import { createFolder, deviceFolder, vaultFolderIn, writeJsonAtomic } from './vault/vault-files.ts';
 
-export { captureStore, type VaultSnapshot } from './vault/snapshot.ts';
+export { captureStore, packList, type VaultSnapshot } from './vault/snapshot.ts';
 
 export const VAULT_CONFIG_FILE = 'quillfen-vault.json';
 const NO_IDENTITY = '请先创建本地身份。';

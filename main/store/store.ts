@@ -17,7 +17,7 @@ export { belongsToFolder, isSameFolder, pathIsWithin } from './settings/projects
 export type { ProviderVaultRecord } from './settings/provider-keys.ts';
 export { providerDefaults } from '../../contracts/provider-presets.ts';
 export { now } from './stored-values.ts';
-export { localEnvironment } from './tasks/new-task.ts';
+export { localEnvironment, MAX_TITLE_LENGTH } from './tasks/new-task.ts';
 export { normalizeProfessionalProfile } from './tasks/professional-profile.ts';
 export type { QueueEntry } from './tasks/run-queue.ts';
 export { interruptRun } from './tasks/run-recovery.ts';

@@ -115,7 +115,7 @@ export class VeskStore {
     return this.file.persist();
   }
 
-  /** Waits for the writes under way without asking for another. */
+  /** Waits for the writes under way, and makes up for one that failed. */
   async flush(): Promise<void> {
     await this.loadedFile?.flush();
   }
@@ -187,6 +187,11 @@ export class VeskStore {
 
   tasksForWorkspace(folder: string): Task[] {
     return copyJson(this.data.tasks.filter((task) => projects.belongsToFolder(task, folder)));
+  }
+
+  /** The live records of the tasks that removing this project takes with it. */
+  tasksLeavingWith(folder: string): readonly Readonly<Task>[] {
+    return projects.tasksLeavingWith(this.data, folder);
   }
 
   async removeRecentWorkspace(folder: string): Promise<PublicSettings> {

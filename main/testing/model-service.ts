@@ -77,12 +77,16 @@ export class ModelService {
     });
   });
 
+  private port = 0;
+
+  /** After `close` the service comes back at its old address. */
   async listen(): Promise<void> {
-    await once(this.server.listen(0, '127.0.0.1'), 'listening');
+    await once(this.server.listen(this.port, '127.0.0.1'), 'listening');
+    this.port = (this.server.address() as AddressInfo).port;
   }
 
   get origin(): string {
-    return `http://127.0.0.1:${(this.server.address() as AddressInfo).port}`;
+    return `http://127.0.0.1:${this.port}`;
   }
 
   get baseUrl(): string {

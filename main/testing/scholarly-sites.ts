@@ -247,9 +247,8 @@ export function startScholarlySites(papers: Paper[], webHits: WebHit[] = []): Pr
 }
 
 /** The real engines on those sites. */
-export function enginesOn(sites: LocalSites, options: ResearchEngineOptions = {}) {
-  const fetch = sites.fetch.bind(sites);
-  const web = new WebResearchEngine({ fetch, lookup: sites.lookup });
+export function enginesOn({ fetch, lookup }: LocalSites, options: ResearchEngineOptions = {}) {
+  const web = new WebResearchEngine({ fetch, lookup });
   const engine = new ResearchEngine({ fetch, ...webAccess(web), ...options });
   const services = {
     researchSearch: engine.search.bind(engine),

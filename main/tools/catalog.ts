@@ -1,10 +1,14 @@
 import type { AgentToolDefinition } from '../../contracts/tools.ts';
 import type { AgentTool } from './define-tool.ts';
 import { automationTools } from './families/automations.ts';
+import { codeTools } from './families/code.ts';
 import { collaborationTools } from './families/collaboration.ts';
+import { deliverableTools } from './families/deliverables/deliverables.ts';
+import { ocrTools } from './families/ocr.ts';
 import { planningTools } from './families/planning/planning.ts';
 import { webPageTools } from './families/web-pages.ts';
 import { searchTools } from './families/search/search.ts';
+import { statisticsTools } from './families/statistics.ts';
 import { workspaceReadTools } from './families/workspace-read/workspace-read.ts';
 import { workspaceWriteTools } from './families/workspace-write/workspace-write.ts';
 import type { AgentToolServices } from './services.ts';
@@ -15,7 +19,11 @@ const FAMILIES: AgentTool[][] = [
   planningTools,
   workspaceReadTools,
   workspaceWriteTools,
+  deliverableTools,
+  ocrTools,
+  statisticsTools,
   collaborationTools,
+  codeTools,
   searchTools,
   webPageTools,
   automationTools,

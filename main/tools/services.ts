@@ -1,6 +1,7 @@
 // The one record through which a run reaches the rest of the application. The run host builds it for each turn, with
 // the task and its workspace closed over. An absent member is a capability that this turn is not offered.
 
+import type { AnalysisRuntimeSnapshot } from '../../contracts/analysis.ts';
 import type { AutomationInput, AutomationRecord } from '../../contracts/automations.ts';
 import type { ActivitySearchProgress, RetrievalProgress } from '../../contracts/retrieval.ts';
 import type {
@@ -11,14 +12,19 @@ import type {
   TaskControlInput,
   UserInputQuestion,
 } from '../../contracts/task.ts';
+import type { GitDiffRequest, GitDiffResult, GitReviewSnapshot, GitSelection } from '../../contracts/git.ts';
+import type { CommandResult, TerminalSnapshot } from '../../contracts/terminal.ts';
 import type { AgentToolDefinition, ApprovalDraft, ToolCall, ToolResult } from '../../contracts/tools.ts';
+import type { OcrRuntimeSnapshot } from '../../contracts/workspace.ts';
 import type { RunJournal } from '../agent/run-journal.ts';
+import type { AnalysisRunInput, AnalysisRunResult } from '../outputs/analysis-runtime.ts';
 import type { AgentReachQueryInput, AgentReachResult, AgentReachStatus } from '../research/agent-reach.ts';
 import type { BrowserActionResult, BrowserCloseResult } from '../research/research-browser.ts';
 import type { WebPage, WebResearchEngine } from '../research/web-research.ts';
 import type { ResearchEngine } from '../research/research.ts';
 import type { TerminologyEngine } from '../research/terminology.ts';
 import type { ChangeCapture, TrackedChange } from '../workspace/change-control.ts';
+import type { OcrRequest, OcrResult } from '../workspace/ocr.ts';
 
 export interface UserInputDraft {
   title: string;
@@ -114,6 +120,18 @@ export interface AgentToolServices extends Partial<ChangeSetServices> {
   readSkillReference?: (request: SkillReferenceRequest) => Promise<SkillReferenceResult>;
   listExternalTools?: () => Promise<ExternalToolSet>;
   executeExternalTool?: (call: ToolCall, signal?: AbortSignal, policy?: ExternalContentPolicy) => Promise<ToolResult>;
+
+  // The task's terminal and repository
+  readTerminal?: () => Promise<TerminalSnapshot>;
+  inspectGitReview?: (selection: GitSelection) => Promise<GitReviewSnapshot>;
+  readGitDiff?: (request: GitDiffRequest) => Promise<GitDiffResult>;
+  runCommand?: (command: string, timeoutMs: number, signal?: AbortSignal) => Promise<CommandResult>;
+
+  // Statistics and OCR
+  inspectAnalysisRuntime?: () => Promise<AnalysisRuntimeSnapshot>;
+  runStatisticalAnalysis?: (input: AnalysisRunInput, signal?: AbortSignal) => Promise<AnalysisRunResult>;
+  inspectOcrRuntime?: () => Promise<OcrRuntimeSnapshot>;
+  ocrDocument?: (request: OcrRequest, signal?: AbortSignal) => Promise<OcrResult>;
 
   // The task and its user
   inspectTaskControl?: () => Promise<TaskControl>;

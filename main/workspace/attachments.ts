@@ -47,7 +47,11 @@ export async function validateAttachmentSelection<Attachment extends AttachedFil
     throw new Error(`单轮最多添加 ${maximumAttachments} 个附件，请分批处理。`);
   }
   const authorizedKeys = new Set(approvedPathKeys);
-  for (const path of persistedPaths) authorizedKeys.add(pathKey(resolvedAttachmentPath(workspaceRoot, path)));
+  for (const stored of persistedPaths) {
+    // A project file is judged anew each time: a link may have taken its place.
+    const path = resolvedAttachmentPath(workspaceRoot, stored);
+    if (!isWithinRoot(workspaceRoot, path)) authorizedKeys.add(pathKey(path));
+  }
   const seenKeys = new Set<string>();
   for (const attachment of attachments) {
     const name = basename(attachment.path);

@@ -1,5 +1,6 @@
 // What every surface of the page is built from.
 
+export * from './attachments.ts';
 export * from './buttons.tsx';
 export * from './class-names.ts';
 export * from './Dialog.tsx';

@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useCallback, useLayoutEffect, useRef } from 'react';
+import { useCallback, useLayoutEffect, useRef } from 'react';
 
 /** One function for the component's whole life, which calls the latest `callback`. */
 export function useStableCallback<Args extends unknown[], Result>(callback: (...args: Args) => Result) {
@@ -12,9 +12,3 @@ export function useStableCallback<Args extends unknown[], Result>(callback: (...
 export function isSameList(first: readonly unknown[], second: readonly unknown[]): boolean {
   return first.length === second.length && first.every((value, index) => Object.is(value, second[index]));
 }
-
-/** Calls `render` again only when a dependency has changed. */
-export const DependencyMemo = memo(
-  ({ render }: { render: () => ReactNode; dependencies: readonly unknown[] }) => render(),
-  (before, after) => isSameList(before.dependencies, after.dependencies),
-);

@@ -49,7 +49,7 @@ export function Surface({ id, onClose }: { id: SurfaceId; onClose: () => void })
   const Content = surfaces[id];
   return (
     <SurfaceBoundary subject={id} onClose={onClose}>
-      {Content && <Content />}
+      <Content />
     </SurfaceBoundary>
   );
 }

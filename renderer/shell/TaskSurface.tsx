@@ -69,8 +69,9 @@ function Header() {
 
 function FindBar() {
   const shell = useShell();
-  const task = useShellState((state) => (state.findOpen ? selectSelectedTask(state) : undefined));
-  return task && <TaskFindBar task={task} onClose={shell.closeFind} />;
+  const task = useShellState(selectListedTask);
+  const requests = useShellState((state) => state.findRequests);
+  return requests > 0 && <TaskFindBar task={task} requests={requests} onClose={shell.closeFind} />;
 }
 
 function Conversation() {
@@ -111,6 +112,7 @@ function Prompt() {
       onAttachments={shell.changeAttachments}
       onTask={shell.applyTaskUpdate}
       onChangeTask={shell.changeTask}
+      draft={shell.store.get().promptDraft}
       onDraft={shell.notePromptDraft}
       onToast={shell.showToast}
       onSkills={() => shell.openCustomize('skills')}

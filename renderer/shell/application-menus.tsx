@@ -4,7 +4,6 @@ import { type MenuAction, type MenuEntry, modifierKeyLabel } from '../kit/kit.ts
 import type { Shell } from './shell.ts';
 import { selectRightPaneView } from './state/selectors.ts';
 import type { ToolView } from './state/shell-state.ts';
-import { isOffered } from './surfaces.ts';
 
 /** The hints name the default keys and do not follow the user's own. */
 const keys = (rest: string) => `${modifierKeyLabel}+${rest}`;
@@ -40,7 +39,7 @@ function editEntries(shell: Shell): MenuEntry[] {
     { label: '在当前任务中查找', hint: keys('F'), run: shell.openFind },
     { label: '命令面板', hint: keys('Shift+P'), run: () => shell.openPalette('commands') },
     'separator',
-    isOffered('settings') && { label: '设置', hint: keys(','), run: () => shell.openSettings('general') },
+    { label: '设置', hint: keys(','), run: () => shell.openSettings('general') },
   ];
 }
 
@@ -52,10 +51,10 @@ function viewEntries(shell: Shell): MenuEntry[] {
     toggles: true,
     icon: checked ? <CheckIcon weight="bold" /> : noTick,
   });
-  const tool = (label: string, view: ToolView) => isOffered(view) && { label, run: () => shell.toggleTool(view) };
+  const tool = (label: string, view: ToolView) => ({ label, run: () => shell.toggleTool(view) });
   const entries: MenuEntry[] = [
     { label: '左侧栏', hint: keys('B'), ...ticked(state.sidebarOpen), run: shell.toggleSidebar },
-    isOffered('rightWorkspace') && {
+    {
       label: '右侧专业栏',
       ...ticked(selectRightPaneView(state) !== undefined),
       run: shell.toggleRightPane,
@@ -78,8 +77,8 @@ function viewEntries(shell: Shell): MenuEntry[] {
 
 function helpEntries(shell: Shell): MenuEntry[] {
   return [
-    isOffered('settings') && { label: '键盘快捷键', run: () => shell.openSettings('shortcuts') },
-    isOffered('settings') && { label: '检查更新', run: () => shell.openSettings('updates') },
+    { label: '键盘快捷键', run: () => shell.openSettings('shortcuts') },
+    { label: '检查更新', run: () => shell.openSettings('updates') },
     'separator',
     { label: '关于 Quillfen', run: () => void shell.showAbout() },
   ];

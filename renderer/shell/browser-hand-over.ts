@@ -3,7 +3,6 @@ import { asRecord, asText } from '../../contracts/values.ts';
 import { announceBrowserAddress, BROWSER_OPEN_URL_KEY, OPEN_BROWSER_EVENT } from '../kit/kit.ts';
 import type { Shell } from './shell.ts';
 import { selectShownTaskId } from './state/selectors.ts';
-import { isOffered } from './surfaces.ts';
 
 /** Links, portals and the start of a visit ask for the browser. The agent's later steps leave a hidden tab hidden. */
 function asksForBrowser({ taskId, phase }: { taskId?: unknown; phase?: unknown }): boolean {
@@ -28,7 +27,7 @@ function openInSystemBrowser(shell: Shell, url: string): void {
 export function answerBrowserRequest(shell: Shell, event: Event): void {
   const detail = asRecord(event instanceof CustomEvent ? event.detail : undefined);
   if (!asksForBrowser(detail)) return;
-  if (isOffered('browser') && selectShownTaskId(shell.store.get())) {
+  if (selectShownTaskId(shell.store.get())) {
     // What the user asks for from a page has to show; what the agent opens waits behind the page.
     if (!detail.taskId) shell.closePage();
     shell.bringBrowserForward();

@@ -24,13 +24,13 @@ function followMainProcess(shell: Shell, bridge: DesktopBridge): Release[] {
     bridge.onAgentEvent(runEvents.fold),
     bridge.onAutomationEvent(shell.replaceAutomations),
     bridge.onControlledBrowserState((state) => relayBrowserState(shell, state)),
-    bridge.onNavigateToTask((taskId) => {
-      shell.selectTask(taskId);
-      shell.closePage('automations');
-    }),
-    // The dialog opens by itself. A half-typed prompt must not land in the task that asks.
+    bridge.onNavigateToTask((taskId) => shell.goToTask(taskId)),
+    // The dialog opens by itself. A half-typed prompt must not land in the task that asks, and a change of task would
+    // close the goal editor and the side chat over what is being written there.
     bridge.onApprovalRequested(({ taskId }) => {
-      if (!get().promptHasText) shell.selectTask(findTask(get(), taskId)?.collaboration?.parentTaskId ?? taskId);
+      const { promptDraft, page, sideChatOpen } = get();
+      if (promptDraft.trim() || page === 'goal' || sideChatOpen) return;
+      shell.selectTask(findTask(get(), taskId)?.collaboration?.parentTaskId ?? taskId);
     }),
     subscribe(() => followPendingDeepLink(shell)),
     bridge.onDeepLink((pendingDeepLink) => set({ pendingDeepLink })),

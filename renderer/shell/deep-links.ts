@@ -8,8 +8,7 @@ export function followDeepLink(shell: Shell, link: DeepLinkAction): void {
       if (!selectTaskLists(shell.store.get()).topLevel.some(({ id }) => id === link.taskId)) {
         return shell.showToast('深链接中的任务不存在或已被删除', 'failure');
       }
-      shell.selectTask(link.taskId, { toolView: undefined });
-      return shell.closePage('customize', 'research', 'automations');
+      return shell.goToTask(link.taskId);
     case 'settings':
       return shell.openSettings(link.section);
     case 'skills':

@@ -2,13 +2,8 @@ import { type ShortcutCommandId, shortcutCommands } from '../../contracts/shortc
 import { acceleratorFromEvent, isComposing, isMacPlatform, matchesShortcut } from '../kit/kit.ts';
 import type { Shell } from './shell.ts';
 import { selectActiveTasks } from './state/selectors.ts';
-import type { ToolView } from './state/shell-state.ts';
-import { isOffered, type SurfaceId } from './surfaces.ts';
 
-interface KeyboardCommand {
-  needs?: SurfaceId | ToolView;
-  run: (shell: Shell) => unknown;
-}
+type KeyboardCommand = (shell: Shell) => unknown;
 
 function stepThroughSidebar(shell: Shell, step: -1 | 1): void {
   const tasks = selectActiveTasks(shell.store.get());
@@ -16,34 +11,29 @@ function stepThroughSidebar(shell: Shell, step: -1 | 1): void {
 }
 
 const keyboardCommands: Record<ShortcutCommandId, KeyboardCommand> = {
-  commandPalette: { run: (shell) => shell.openPalette('commands') },
-  searchTasks: { run: (shell) => shell.openPalette('tasks') },
-  settings: { run: (shell) => shell.openSettings('general') },
-  keyboardShortcuts: { run: (shell) => shell.openSettings('shortcuts') },
-  openFolder: { run: (shell) => shell.openProjectAndStartTask() },
-  newTask: {
-    run: (shell) => {
-      shell.closePalette();
-      return shell.newTaskCommand();
-    },
+  commandPalette: (shell) => shell.openPalette('commands'),
+  searchTasks: (shell) => shell.openPalette('tasks'),
+  settings: (shell) => shell.openSettings('general'),
+  keyboardShortcuts: (shell) => shell.openSettings('shortcuts'),
+  openFolder: (shell) => shell.openProjectAndStartTask(),
+  newTask: (shell) => {
+    shell.closePalette();
+    return shell.newTaskCommand();
   },
-  quickChat: { run: (shell) => shell.resumeSideChat() },
-  findCurrent: { run: (shell) => shell.openFind() },
-  previousTask: { run: (shell) => stepThroughSidebar(shell, -1) },
-  nextTask: { run: (shell) => stepThroughSidebar(shell, 1) },
-  navigateBack: { run: (shell) => shell.navigateHistory(-1) },
-  navigateForward: { run: (shell) => shell.navigateHistory(1) },
-  toggleSidebar: { run: (shell) => shell.toggleSidebar() },
-  toggleInspector: { run: (shell) => shell.toggleInspector() },
-  toggleTerminal: {
-    needs: 'terminal',
-    run: (shell) => shell.setToolView(shell.store.get().toolView === 'terminal' ? undefined : 'terminal'),
-  },
-  toggleBottomPanel: { run: (shell) => shell.toggleBottomPanel() },
-  reviewChanges: { needs: 'changes', run: (shell) => shell.setToolView('changes') },
-  zoomIn: { run: (shell) => shell.zoom('in') },
-  zoomOut: { run: (shell) => shell.zoom('out') },
-  zoomReset: { run: (shell) => shell.zoom('reset') },
+  quickChat: (shell) => shell.resumeSideChat(),
+  findCurrent: (shell) => shell.openFind(),
+  previousTask: (shell) => stepThroughSidebar(shell, -1),
+  nextTask: (shell) => stepThroughSidebar(shell, 1),
+  navigateBack: (shell) => shell.navigateHistory(-1),
+  navigateForward: (shell) => shell.navigateHistory(1),
+  toggleSidebar: (shell) => shell.toggleSidebar(),
+  toggleInspector: (shell) => shell.toggleInspector(),
+  toggleTerminal: (shell) => shell.toggleTool('terminal'),
+  toggleBottomPanel: (shell) => shell.toggleBottomPanel(),
+  reviewChanges: (shell) => shell.openTool('changes'),
+  zoomIn: (shell) => shell.zoom('in'),
+  zoomOut: (shell) => shell.zoom('out'),
+  zoomReset: (shell) => shell.zoom('reset'),
 };
 
 /** The browser that draws the window would answer these with its own tabs, dialogs and zoom. */
@@ -66,9 +56,9 @@ export function handleCommandKey(shell: Shell, event: KeyboardEvent): void {
   const command: KeyboardCommand | undefined = bound
     ? keyboardCommands[bound.id]
     : isActivityKey(event)
-      ? { run: shell.toggleActivity }
+      ? shell.toggleActivity
       : undefined;
 
   if (command || isBrowserKey(event)) event.preventDefault();
-  if (command && booted && (!command.needs || isOffered(command.needs))) command.run(shell);
+  if (booted) command?.(shell);
 }

@@ -8,8 +8,6 @@ import { createShell } from './shell.ts';
 import { emptySettings } from './state/initial-state.ts';
 import { findTask, selectRightPaneView, selectShownTaskId, selectTabs } from './state/selectors.ts';
 
-vi.mock('./surfaces.ts', () => ({ isOffered: () => true }));
-
 const task = (id: string, fields: Partial<Task> = {}, folder = '/soil'): Task => ({
   ...createTaskRecord(id, folder),
   id,
@@ -144,7 +142,7 @@ describe('approvals', () => {
     [false, 'b'],
   ])('with text in the prompt box %s, a request leaves %s selected', async (hasText, selectedId) => {
     const { shell, push, state } = await boot([task('a'), waiting('b')]);
-    shell.notePromptDraft(hasText);
+    shell.notePromptDraft(hasText ? '写到一半' : '');
     push('onApprovalRequested', { taskId: 'b', approvalId: 'for-b' });
     expect(state()).toMatchObject({ selectedId, approvalPrompt: { taskId: 'b' } });
   });

@@ -1,5 +1,4 @@
-// The pages and panels that load on first use. Menus, the palette, the sidebar and the shortcuts offer exactly what
-// stands in these tables. A row reads: `goal: surface(() => import('../panels/GoalPlanEditor.tsx'), 'GoalPlanEditor')`.
+// The pages and panels that load on first use.
 
 import type { ComponentType, ReactNode } from 'react';
 import type { Task } from '../../contracts/task.ts';
@@ -32,7 +31,7 @@ export interface ToolPanelProps {
 }
 
 /** These take no properties: they read the shell's state and call its operations. */
-export const surfaces: Partial<Record<SurfaceId, ComponentType>> = {
+export const surfaces: Record<SurfaceId, ComponentType> = {
   customize: surface(() => import('../panels/extensions/CustomizePage.tsx'), 'CustomizePage'),
   library: surface(() => import('./library/LibraryPage.tsx'), 'LibraryPage'),
   images: surface(() => import('./library/ImagesPage.tsx'), 'ImagesPage'),
@@ -47,13 +46,12 @@ export const surfaces: Partial<Record<SurfaceId, ComponentType>> = {
 };
 
 /** Shown by the right workspace and by the bottom drawer. */
-export const toolPanels: Partial<Record<ToolView, ComponentType<ToolPanelProps>>> = {
+export const toolPanels: Record<ToolView, ComponentType<ToolPanelProps>> = {
   files: surface(() => import('../panels/files/WorkspaceBrowser.tsx'), 'WorkspaceBrowser'),
   browser: surface(() => import('../panels/browser/BrowserPanel.tsx'), 'BrowserPanel'),
+  ocr: surface(() => import('../panels/ocr/OcrPanel.tsx'), 'OcrPanel'),
+  analysis: surface(() => import('../panels/analysis/AnalysisPanel.tsx'), 'AnalysisPanel'),
   preview: surface(() => import('../panels/workspace/DeliverablesPanel.tsx'), 'DeliverablesPanel'),
-  changes: surface(() => import('../panels/changes/TaskChangesPanel.tsx'), 'TaskChangesTool'),
+  changes: surface(() => import('../panels/git/ChangesPanel.tsx'), 'ChangesPanel'),
+  terminal: surface(() => import('../panels/terminal/TerminalPanel.tsx'), 'TerminalPanel'),
 };
-
-export function isOffered(id: SurfaceId | ToolView): boolean {
-  return id in surfaces || (id in toolPanels && 'rightWorkspace' in surfaces);
-}

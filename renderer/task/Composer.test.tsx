@@ -55,6 +55,7 @@ function mount(fields: Partial<Task> = {}, { attached = [] as AttachmentRecord[]
       ...state,
       attachments: state.attachments[state.task.id] ?? [],
       settings: { workspacePath: '/project' } as PublicSettings,
+      draft: '',
       onDraft: () => {},
       onToast: (text) => toasts.push(text),
       onTask: (next) => change({ task: next }),

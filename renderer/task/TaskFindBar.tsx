@@ -1,7 +1,7 @@
 import { CaretDownIcon, CaretUpIcon, MagnifyingGlassIcon, XIcon } from '@phosphor-icons/react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { Task } from '../../contracts/task.ts';
-import { classNames, IconButton, isComposing, motionAllowed, useStableCallback } from '../kit/kit.ts';
+import { classNames, IconButton, isComposing, motionAllowed, useLayerFocus, useStableCallback } from '../kit/kit.ts';
 import { collectMatches, type FindMatch } from './conversation/find-matches.ts';
 import { holdFollowing } from './conversation/follow-latest.ts';
 import './task.css';
@@ -10,7 +10,16 @@ const TYPING_PAUSE_MS = 55;
 const HIGHLIGHT_NAME = 'find-match';
 const NO_MATCH = { count: 0, index: -1 };
 
-export function TaskFindBar({ task, onClose }: { task: Pick<Task, 'id'>; onClose: () => void }) {
+interface TaskFindBarProps {
+  task: Pick<Task, 'id'>;
+  /** Each further request to find brings the caret back into the field. */
+  requests: number;
+  onClose: () => void;
+}
+
+export function TaskFindBar({ task, requests, onClose }: TaskFindBarProps) {
+  const barRef = useRef<HTMLDivElement>(null);
+  useLayerFocus(barRef, 'leave');
   const inputRef = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState('');
   const [found, setFound] = useState(NO_MATCH);
@@ -29,7 +38,7 @@ export function TaskFindBar({ task, onClose }: { task: Pick<Task, 'id'>; onClose
   useEffect(() => {
     inputRef.current?.focus();
     inputRef.current?.select();
-  }, [task.id]);
+  }, [task.id, requests]);
 
   useEffect(() => {
     const timer = setTimeout(() => goTo(0), needle ? TYPING_PAUSE_MS : 0);
@@ -53,7 +62,7 @@ export function TaskFindBar({ task, onClose }: { task: Pick<Task, 'id'>; onClose
   };
 
   return (
-    <div className="find" role="search" aria-label="在当前任务中查找">
+    <div ref={barRef} className="find" role="search" aria-label="在当前任务中查找">
       <MagnifyingGlassIcon />
       <input
         ref={inputRef}

@@ -24,7 +24,6 @@ import {
   modifierKeyLabel,
   openTaskInNewWindow,
 } from '../kit/kit.ts';
-import { isOffered } from '../shell/surfaces.ts';
 import { useMenuButton } from './use-menu-button.ts';
 import type { ShowToast } from './request-family.ts';
 import {
@@ -171,7 +170,7 @@ function taskMenuEntries(props: TaskHeaderProps, startEditing: () => void): Menu
     { label: '移至项目', icon: <FolderSimpleIcon />, leadsOn: true, run: props.onMoveProject },
     { label: '归档聊天', icon: <ArchiveIcon />, hint: hint('Shift+A'), disabled, run: props.onArchive },
     'separator',
-    isOffered('rightWorkspace') && {
+    {
       label: '打开侧边聊天',
       icon: <ChatIcon />,
       hint: hint('Alt+S'),
@@ -179,7 +178,7 @@ function taskMenuEntries(props: TaskHeaderProps, startEditing: () => void): Menu
     },
     { label: '复制', icon: <CopyIcon />, leadsOn: true, keepsOpen: true, run: copyTitle },
     { label: '创建分支…', icon: <GitBranchIcon />, leadsOn: true, disabled, run: props.onFork },
-    isOffered('goal') && { label: '添加计划任务…', icon: <TargetIcon />, run: props.onGoal },
+    { label: '添加计划任务…', icon: <TargetIcon />, run: props.onGoal },
     'separator',
     { label: '在新窗口中打开', icon: <ArrowSquareOutIcon />, run: () => openTaskInNewWindow(task.id) },
     'separator',

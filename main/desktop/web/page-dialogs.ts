@@ -5,6 +5,8 @@ import type { DevToolsSession } from '../devtools.ts';
 const MAX_MESSAGE_CHARS = 2_000;
 /** A page that asks this often in a row, each time right after the last answer, is asking in a loop. */
 const MAX_DIALOGS_IN_A_ROW = 5;
+/** After this many, the script that asks is ended. */
+const RUNAWAY_DIALOGS = 50;
 const ROW_GAP_MS = 1_000;
 
 /** An unanswered dialog freezes its page, so only somebody who watches the page is asked. */
@@ -45,7 +47,7 @@ export class PageDialogs {
       defaultText: defaultPrompt.slice(0, MAX_MESSAGE_CHARS),
     };
     const isLoop = type !== 'beforeunload' && this.rowLength > MAX_DIALOGS_IN_A_ROW;
-    if (isLoop) this.page.post('Runtime.terminateExecution');
+    if (this.rowLength % RUNAWAY_DIALOGS === 0) this.page.post('Runtime.terminateExecution');
     if (isLoop || !this.isWatched()) this.answerUnasked();
     else this.onChange();
   }

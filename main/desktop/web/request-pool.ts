@@ -11,6 +11,7 @@ export class RequestPool {
   private readonly idle: RequestPage[] = [];
   private readonly waiting = new Set<() => void>();
   private busyCount = 0;
+  private filling?: Promise<unknown>;
   private trimTimer?: NodeJS.Timeout;
 
   constructor(private readonly createPage: () => Promise<RequestPage>) {}
@@ -31,6 +32,23 @@ export class RequestPool {
       else page.close();
       this.release();
     });
+  }
+
+  /** Opens every page ahead of a burst of requests: on a busy machine that takes seconds. */
+  async fill(): Promise<void> {
+    const addPage = async () => {
+      this.busyCount += 1;
+      try {
+        this.idle.push(await this.createPage());
+      } finally {
+        this.release();
+      }
+    };
+    const missing = MAX_PAGES - this.busyCount - this.idle.length;
+    this.filling ??= Promise.allSettled(Array.from({ length: missing }, addPage)).finally(
+      () => (this.filling = undefined),
+    );
+    await this.filling;
   }
 
   /** For a page that has gone by itself. */

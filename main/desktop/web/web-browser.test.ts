@@ -84,6 +84,21 @@ describe.skipIf(!hasBrowser)('the web browser', { timeout: 90_000 }, () => {
     await expect.poll(() => watched.title, PATIENCE).toBe('true 小麦');
   });
 
+  test('leaves a page that is stuck in its dialogs or in a script', async () => {
+    const { browser } = await startTestBrowser({
+      'a.example/loop': '<script>setTimeout(() => { for (;;) alert("again") }, 50)</script>',
+      'a.example/busy': '<script>setTimeout(() => { for (;;); })</script>',
+      'a.example/next': '<title>下一页</title>',
+    });
+    const page = await browser.create();
+    page.show(SIZE, () => undefined);
+    await page.load('http://a.example/loop');
+    await expect.poll(() => page.status.dialog, PATIENCE).toMatchObject({ type: 'alert', host: 'a.example' });
+    await page.load('http://a.example/busy');
+    await page.load('http://a.example/next');
+    await expect.poll(() => page.title, PATIENCE).toBe('下一页');
+  });
+
   test('saves a download only from a shown page, where the user says', async () => {
     const { browser, folder, profile } = await startTestBrowser({
       'a.example/data': { headers: { 'content-disposition': 'attachment; filename="soil.csv"' }, body: 'pH,6.5' },

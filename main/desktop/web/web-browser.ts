@@ -47,6 +47,11 @@ export class WebBrowser {
     return fetchWith(send, url, init);
   }
 
+  /** Settles once many requests can be sent at once. A start that fails is left to the next request to report. */
+  async prepareRequests(signal?: AbortSignal): Promise<void> {
+    await withinLimits({ signal }, async () => (await this.browser()).requests.fill()).catch(() => undefined);
+  }
+
   /** For good. The browser is asked to end, so that it writes its recent cookies. */
   async close(): Promise<void> {
     this.isClosed = true;

@@ -24,6 +24,7 @@ import scriptSource from './web-page.page.js?raw';
 export type NavigationGuard = (url: string) => Promise<boolean>;
 
 const ANSWER_TIMEOUT_MS = 10_000;
+const LEAVING_TIMEOUT = { ms: 3_000, message: 'the page is busy' };
 const MAX_TITLE_CHARS = 1_000;
 const TITLE_PAUSE_MS = 100;
 
@@ -45,6 +46,7 @@ export class WebPage {
   private allow?: NavigationGuard;
   private takenOver?: Protocol.Network.Request;
   private pendingInput: Promise<unknown> = Promise.resolve();
+  private onExpectedCrash?: () => void;
   private titleWatch = 0;
   private publishedStatus = '';
 
@@ -65,10 +67,7 @@ export class WebPage {
     });
     page.on('Page.frameAttached', ({ frameId }) => this.frameIds.add(frameId));
     page.on('Page.frameDetached', ({ frameId, reason }) => reason === 'remove' && this.frameIds.delete(frameId));
-    page.on('Inspector.targetCrashed', () => {
-      this.emit({ kind: 'load-failed', description: '页面已崩溃' });
-      void this.close();
-    });
+    page.on('Inspector.targetCrashed', () => this.noteCrash());
   }
 
   async prepare(size: PageSize): Promise<void> {
@@ -112,13 +111,13 @@ export class WebPage {
   }
 
   /** Resolves once the document is ready. The address itself is the caller's to check; its redirects pass the guard. */
-  load(url: string, signal?: AbortSignal): Promise<void> {
-    this.dialogs.answerUnasked();
+  async load(url: string, signal?: AbortSignal): Promise<void> {
+    await this.freeForLeaving();
     return this.navigation.load(url, signal);
   }
 
-  move(move: PageMove): Promise<void> {
-    this.dialogs.answerUnasked();
+  async move(move: PageMove): Promise<void> {
+    await this.freeForLeaving();
     return this.navigation.move(move);
   }
 
@@ -213,6 +212,21 @@ export class WebPage {
     return this.allow?.(url) ?? true;
   }
 
+  /**
+   * The next document of the same site needs the process of this one. A process that is stuck in a script or in its
+   * dialogs is ended, and the navigation gets a fresh one.
+   */
+  private async freeForLeaving(): Promise<void> {
+    if (this.loading) this.page.post('Page.stopLoading');
+    this.dialogs.answerUnasked();
+    const isInTime = (work: () => Promise<unknown>) => withinLimits({ timeout: LEAVING_TIMEOUT }, work).then(() => true, () => false);
+    if (await isInTime(() => this.page.send('Runtime.evaluate', { expression: '0' }))) return;
+    const ended = new Promise<void>((resolve) => (this.onExpectedCrash = resolve));
+    this.page.post('Page.crash');
+    await isInTime(() => ended);
+    this.dialogs.answerUnasked();
+  }
+
   /** A page that doesn't answer is stuck in a script of its own, unless it waits for the user. */
   private async withinPatience<Result>(work: () => Promise<Result>): Promise<Result> {
     const timeout = { ms: ANSWER_TIMEOUT_MS, message: `页面在 ${ANSWER_TIMEOUT_MS / 1_000} 秒内没有响应。` };
@@ -224,6 +238,14 @@ export class WebPage {
     } catch (error) {
       throw this.dialogs.open ? new Error('页面弹出了对话框，正在等待用户在内嵌浏览器中回答。') : error;
     }
+  }
+
+  private noteCrash(): void {
+    const { onExpectedCrash } = this;
+    this.onExpectedCrash = undefined;
+    if (onExpectedCrash) return onExpectedCrash();
+    this.emit({ kind: 'load-failed', description: '页面已崩溃' });
+    void this.close();
   }
 
   private async watchTitle(): Promise<void> {

@@ -6,9 +6,11 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { ResultSchema } from '@modelcontextprotocol/sdk/types.js';
 import { abortError } from '../../../contracts/errors.ts';
 import type { JsonObject } from '../../../contracts/values.ts';
+import { errorWithoutSecrets, withoutSecrets } from '../../base/secret-quotes.ts';
 import { createHttpTransport, isSessionLost } from './http-transport.ts';
 import { MAX_INSTRUCTIONS_CHARS, type McpListedTool } from './listed-tool.ts';
 import type { McpServerConfig } from './server-config.ts';
+import { answerWithoutCredentials, credentialsOf } from './server-secrets.ts';
 import { StdioTransport } from './stdio-transport.ts';
 import { readToolListing } from './tool-listing.ts';
 
@@ -33,7 +35,8 @@ export class McpConnection {
   }
 
   get instructions(): string | undefined {
-    return this.client.getInstructions()?.slice(0, MAX_INSTRUCTIONS_CHARS);
+    const text = this.client.getInstructions()?.slice(0, MAX_INSTRUCTIONS_CHARS);
+    return text && withoutSecrets(text, credentialsOf(this.config));
   }
 
   /** What a server's summary tells of the connection. */
@@ -45,7 +48,7 @@ export class McpConnection {
       serverName: reported?.name,
       serverVersion: reported?.version,
       pid: process?.pid,
-      stderr: process?.stderr || undefined,
+      stderr: withoutSecrets(process?.stderr ?? '', credentialsOf(this.config)) || undefined,
       connectedAt: this.connectedAt,
     };
   }
@@ -67,14 +70,15 @@ export class McpConnection {
     runSignal?.addEventListener('abort', abort);
     try {
       const options = { timeout: this.config.toolTimeoutMs, signal: call.signal };
-      return await this.client.request(
+      const answer = await this.client.request(
         { method: 'tools/call', params: { name, arguments: args } },
         ResultSchema,
         options,
       );
+      return answerWithoutCredentials(answer, credentialsOf(this.config));
     } catch (error) {
       if (isSessionLost(this.transport, error)) await this.close();
-      throw call.signal.aborted ? abortError() : error;
+      throw call.signal.aborted ? abortError() : errorWithoutSecrets(error, credentialsOf(this.config));
     } finally {
       runSignal?.removeEventListener('abort', abort);
     }

@@ -1,7 +1,9 @@
 import { errorMessage } from '../../../contracts/errors.ts';
 import type { McpServerStatus } from '../../../contracts/extensions.ts';
+import { errorWithoutSecrets } from '../../base/secret-quotes.ts';
 import type { McpConnection } from './connection.ts';
 import type { McpServerConfig } from './server-config.ts';
+import { credentialsOf } from './server-secrets.ts';
 
 const MAX_ERROR_CHARS = 2_000;
 
@@ -57,18 +59,19 @@ export class McpRuntime {
     try {
       const { McpConnection } = await import('./connection.ts');
       if (this.isDisposed) throw new Error('MCP 连接已关闭。');
-      this.latest = new McpConnection(config, this.clientVersion, (error) => this.noteError(error));
+      this.latest = new McpConnection(config, this.clientVersion, (error) => this.noteError(error, config));
       await this.latest.open();
     } catch (error) {
       this.dropConnection();
       this.hasFailed = true;
-      this.noteError(error);
+      this.noteError(error, config);
       throw error;
     }
   }
 
-  private noteError(error: unknown): void {
-    this.error = errorMessage(error).slice(0, MAX_ERROR_CHARS);
+  /** Takes the credentials out of the error itself, which may travel on. */
+  private noteError(error: unknown, config: McpServerConfig): void {
+    this.error = errorMessage(errorWithoutSecrets(error, credentialsOf(config))).slice(0, MAX_ERROR_CHARS);
   }
 
   private dropConnection(): void {

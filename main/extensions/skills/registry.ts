@@ -1,9 +1,9 @@
-import { cp, mkdir, readFile, realpath } from 'node:fs/promises';
+import { cp, mkdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SkillDetail, SkillSource, SkillSummary } from '../../../contracts/extensions.ts';
-import { asList, asRecord, parseJson } from '../../../contracts/values.ts';
+import { asList, asRecord } from '../../../contracts/values.ts';
 import { createSerialQueue } from '../../base/serial-queue.ts';
-import { writeStateFile } from '../../base/state-file.ts';
+import { loadStateFile, writeStateFile } from '../../base/state-file.ts';
 import type { SkillReferenceResult } from '../../tools/agent-tools.ts';
 import { pathKey } from '../../workspace/workspace.ts';
 import { fillNewFolder } from '../folders.ts';
@@ -31,8 +31,11 @@ const byDisplayName = (a: FoundSkill, b: FoundSkill) => compareNames(a.displayNa
 const summaryOf = ({ instructions: _instructions, ...summary }: SkillDetail): SkillSummary => summary;
 
 async function readDisabledIds(statePath: string): Promise<Set<string>> {
-  const { version, disabled } = asRecord(parseJson(await readFile(statePath, 'utf8').catch(() => '')));
-  return new Set(version === STATE_VERSION ? asList(disabled).filter((id) => typeof id === 'string') : []);
+  const ids = await loadStateFile(statePath, (content) => {
+    const { version, disabled } = asRecord(content);
+    return version === STATE_VERSION ? asList(disabled).filter((id) => typeof id === 'string') : undefined;
+  });
+  return new Set(ids);
 }
 
 export class SkillRegistry {

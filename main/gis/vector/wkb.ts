@@ -96,7 +96,7 @@ export function readWkb(view: DataView): Geometry {
         return { type, coordinates: readParts(readRings) };
       case 'GeometryCollection':
         return { type, geometries: readList(readGeometry) };
-      case undefined:
+      default:
         throw new Error('几何引擎返回了无法识别的几何类型。');
     }
   }

@@ -82,7 +82,11 @@ function extendedProperties({ details = [] }: PackageProperties): PackagePart {
   return { name: 'docProps/app.xml', contentType: `${OFFICE_TYPES}.extended-properties+xml`, markup };
 }
 
-export function packOfficeFile(main: PackagePart, others: PackagePart[], properties: PackageProperties): Promise<Buffer> {
+export function packOfficeFile(
+  main: PackagePart,
+  others: PackagePart[],
+  properties: PackageProperties,
+): Promise<Buffer> {
   const core = coreProperties(properties);
   const extended = extendedProperties(properties);
   const parts = [main, ...others, core, extended];
@@ -101,7 +105,8 @@ export function packOfficeFile(main: PackagePart, others: PackagePart[], propert
   );
   for (const { name, markup, relationships } of parts) {
     add(name, markup);
-    if (relationships) add(`${posix.dirname(name)}/_rels/${posix.basename(name)}.rels`, relationshipsXml(relationships));
+    if (relationships)
+      add(`${posix.dirname(name)}/_rels/${posix.basename(name)}.rels`, relationshipsXml(relationships));
   }
   zip.end();
   return buffer(zip.outputStream);

@@ -89,7 +89,10 @@ function sectionParagraphs(section: JsonObject, lists: NumberedLists): Paragraph
   const text = cleanOptionalText(section, 'heading', 300);
   const content = contentParagraphs(cleanText(section.content, 80_000), lists);
   if (!text) return content;
-  return [new Paragraph({ text, heading: headingLevel(section.level), spacing: { before: 300, after: 160 } }), ...content];
+  return [
+    new Paragraph({ text, heading: headingLevel(section.level), spacing: { before: 300, after: 160 } }),
+    ...content,
+  ];
 }
 
 function titleParagraphs(title: string, subtitle: string, author: string): Paragraph[] {

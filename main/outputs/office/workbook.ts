@@ -2,7 +2,13 @@ import { win32 } from 'node:path';
 import { asList, type JsonObject } from '../../../contracts/values.ts';
 import { listField, type OutputInput, requireExtension, requireRecords, textField } from '../fields.ts';
 import { element, withoutForbiddenCharacters } from '../markup.ts';
-import { DOCUMENT_RELATIONSHIPS, OFFICE_TYPES, type PackagePart, packOfficeFile, relationship } from './office-package.ts';
+import {
+  DOCUMENT_RELATIONSHIPS,
+  OFFICE_TYPES,
+  type PackagePart,
+  packOfficeFile,
+  relationship,
+} from './office-package.ts';
 import { SPREADSHEET_NS, type WorkbookSheet, workbookSheetXml } from './worksheet.ts';
 
 const MAX_SHEETS = 30;
@@ -127,5 +133,9 @@ export async function buildWorkbook(input: OutputInput): Promise<{ file: Buffer;
   const sheets = given.map(readSheet);
   const properties = { title: textField(input, 'title') || win32.basename(input.path), creator: 'Quillfen' };
   const parts = [STYLES, ...sheets.map(sheetPart)];
-  return { file: await packOfficeFile(workbookPart(safeSheetNames(sheets)), parts, properties), sheets: sheets.length, rows };
+  return {
+    file: await packOfficeFile(workbookPart(safeSheetNames(sheets)), parts, properties),
+    sheets: sheets.length,
+    rows,
+  };
 }

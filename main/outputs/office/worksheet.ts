@@ -42,7 +42,9 @@ function xlsxCell(reference: string, value: unknown, style: number): string {
   if (isAbsent(value)) return `${start}/>`;
   if (typeof value === 'boolean') return `${start} t="b"><v>${Number(value)}</v></c>`;
   if (typeof value === 'number') {
-    return Number.isFinite(value) ? `${start}><v>${value}</v></c>` : `${start} t="inlineStr"><is><t>${value}</t></is></c>`;
+    return Number.isFinite(value)
+      ? `${start}><v>${value}</v></c>`
+      : `${start} t="inlineStr"><is><t>${value}</t></is></c>`;
   }
   const text = requireLength(cellText(value), MAX_CELL_CHARS);
   return `${start} t="inlineStr"><is><t xml:space="preserve">${xml(text)}</t></is></c>`;
@@ -83,7 +85,9 @@ export function workbookSheetXml({ rows, hasHeader, freezeHeader }: WorkbookShee
     return `<row r="${index + 1}"${rowHeight(row, widths, isHeader)}>${cells.join('')}</row>`;
   };
   const pane = element('pane', { ySplit: 1, topLeftCell: 'A2', activePane: 'bottomLeft', state: 'frozen' });
-  const columns = widths.map((width, index) => element('col', { min: index + 1, max: index + 1, width, customWidth: 1 }));
+  const columns = widths.map((width, index) =>
+    element('col', { min: index + 1, max: index + 1, width, customWidth: 1 }),
+  );
   return element(
     'worksheet',
     { xmlns: SPREADSHEET_NS },

@@ -56,10 +56,18 @@ function readSeries(series: JsonObject, index: number): FigureSeries {
   return { name, color, points: points.map((point, pointIndex) => readPoint(asRecord(point), index, pointIndex)) };
 }
 
-const CAPTION_PARTS = { caption: '', sampleSizeNote: '样本量：', errorBarDefinition: '误差线：', sourceDataNote: '源数据：' };
+const CAPTION_PARTS = {
+  caption: '',
+  sampleSizeNote: '样本量：',
+  errorBarDefinition: '误差线：',
+  sourceDataNote: '源数据：',
+};
 
 function captionOf(input: JsonObject): string {
-  const parts = Object.entries(CAPTION_PARTS).map(([field, label]) => ({ label, text: textField(input, field).trim() }));
+  const parts = Object.entries(CAPTION_PARTS).map(([field, label]) => ({
+    label,
+    text: textField(input, field).trim(),
+  }));
   return parts.flatMap(({ label, text }) => (text ? [label + text] : [])).join('；');
 }
 

@@ -20,7 +20,8 @@ function bar(x: number, y: number, zero: number, slotWidth: number, color: strin
 }
 
 function errorBar(x: number, top: number, bottom: number, color: string): string {
-  const line = (x1: number, y1: number, x2: number, y2: number) => `<line x1="${x1}" y1="${y1}" x2="${x2}" y2="${y2}"/>`;
+  const line = (x1: number, y1: number, x2: number, y2: number) =>
+    `<line x1="${x1}" y1="${y1}" x2="${x2}" y2="${y2}"/>`;
   const cap = (y: number) => line(x - HALF_CAP, y, x + HALF_CAP, y);
   return `<g stroke="${color}" stroke-width="1.4">${line(x, top, x, bottom)}${cap(top)}${cap(bottom)}</g>`;
 }
@@ -50,7 +51,8 @@ export function seriesMarks(figure: Figure, series: FigureSeries, index: number,
     const x = across.positionOf(value) + offset;
     const y = up.positionOf(measured);
     if (hasBars) marks.push(bar(x, y, zero, slotWidth, color));
-    if (error !== undefined) marks.push(errorBar(x, up.positionOf(measured + error), up.positionOf(measured - error), color));
+    if (error !== undefined)
+      marks.push(errorBar(x, up.positionOf(measured + error), up.positionOf(measured - error), color));
     if (!hasBars) marks.push(marker(x, y, color));
   }
   return marks.join('');

@@ -38,9 +38,11 @@ function layOut(figure: Figure): Layout {
   const legendColumns = Math.min(figure.series.length, figure.width >= 1200 ? 4 : figure.width >= 900 ? 3 : 2);
   const legendRows = Math.ceil(figure.series.length / legendColumns);
 
-  const top = 34 + TITLE.lineHeight * titleLines.length + 21 * conclusionLines.length + LEGEND_ROW_HEIGHT * legendRows + 16;
+  const top =
+    34 + TITLE.lineHeight * titleLines.length + 21 * conclusionLines.length + LEGEND_ROW_HEIGHT * legendRows + 16;
   const height = figure.height - top - (82 + CAPTION.lineHeight * captionLines.length);
-  if (height < MIN_PLOT_HEIGHT) throw new Error('科研图高度不足以容纳标题、图例、坐标轴和图注，请增大 height 或精简文字。');
+  if (height < MIN_PLOT_HEIGHT)
+    throw new Error('科研图高度不足以容纳标题、图例、坐标轴和图注，请增大 height 或精简文字。');
   const frame = { x: LEFT_MARGIN, y: top, width, height };
   return { titleLines, conclusionLines, captionLines, legendColumns, legendRows, frame };
 }

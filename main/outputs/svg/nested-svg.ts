@@ -4,7 +4,15 @@ import { readWellFormedXml, type StartTag, type XmlAttribute } from './well-form
 const XML_DECLARATION = /^\s*<\?xml[^>]*>\s*/i;
 const PLACEMENT_ATTRIBUTE = /^(?:x|y|width|height|preserveAspectRatio)$/i;
 const LENGTH = /^.\s*(\d*\.?\d+(?:e[+-]?\d+)?)\s*([a-z]*)\s*.$/i;
-const PIXELS_PER_UNIT: Record<string, number> = { '': 1, px: 1, pt: 4 / 3, pc: 16, in: 96, cm: 96 / 2.54, mm: 96 / 25.4 };
+const PIXELS_PER_UNIT: Record<string, number> = {
+  '': 1,
+  px: 1,
+  pt: 4 / 3,
+  pc: 16,
+  in: 96,
+  cm: 96 / 2.54,
+  mm: 96 / 25.4,
+};
 
 /** Each pattern matches what stands in front of an id. */
 const URL_REFERENCE = /url\s*\((?:[\s"']|&quot;|&apos;)*#/gi;

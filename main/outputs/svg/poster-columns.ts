@@ -44,7 +44,8 @@ export class PosterColumns {
       return tops.indexOf(Math.min(...tops));
     }
     const start = wholeNumber(column, number, 'column') - 1;
-    if (start < 0 || start + span > columns) throw new Error(`${sectionName(number)}指定的 column 超出 ${columns} 栏版面。`);
+    if (start < 0 || start + span > columns)
+      throw new Error(`${sectionName(number)}指定的 column 超出 ${columns} 栏版面。`);
     return start;
   }
 }

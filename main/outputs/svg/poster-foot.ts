@@ -18,7 +18,8 @@ export interface PosterFoot {
   referencesHeight: number;
 }
 
-const referenceColumnWidth = ({ contentWidth, columns }: PosterPage) => (contentWidth - COLUMN_GAP * (columns - 1)) / columns;
+const referenceColumnWidth = ({ contentWidth, columns }: PosterPage) =>
+  (contentWidth - COLUMN_GAP * (columns - 1)) / columns;
 
 function referenceColumns(input: JsonObject, page: PosterPage): string[][] {
   const given = listField(input, 'references').map((reference, index) =>
@@ -27,7 +28,9 @@ function referenceColumns(input: JsonObject, page: PosterPage): string[][] {
   const units = (referenceColumnWidth(page) - 22) / REFERENCE.size;
   const entries = filledTexts(given).map((reference, index) => linesOf(`[${index + 1}] ${reference}`, units));
   const share = Math.ceil(entries.length / page.columns);
-  return Array.from({ length: page.columns }, (_, column) => entries.slice(column * share, (column + 1) * share).flat());
+  return Array.from({ length: page.columns }, (_, column) =>
+    entries.slice(column * share, (column + 1) * share).flat(),
+  );
 }
 
 export function measureFoot(input: JsonObject, page: PosterPage): PosterFoot {
@@ -52,7 +55,9 @@ function drawReferences({ references, referencesHeight: height }: PosterFoot, pa
     svgRect({ x, y, width, height }, WHITE, theme.line, 1.2),
     svgRect({ x, y, width, height: 42 }, theme.accentDark),
     svgText(['参考文献'], x + 14, y + 29, { size: 22, color: WHITE, weight: 720 }),
-    ...references.map((lines, column) => svgText(lines, x + 12 + column * step, y + 62, { ...REFERENCE, color: theme.ink })),
+    ...references.map((lines, column) =>
+      svgText(lines, x + 12 + column * step, y + 62, { ...REFERENCE, color: theme.ink }),
+    ),
   ];
 }
 

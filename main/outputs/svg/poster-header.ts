@@ -48,10 +48,17 @@ export function measureHeader(input: JsonObject, logos: string[], page: PosterPa
   const title = lines('title', titleArea / page.titleSize, 3, '海报标题超过三行可读容量，请精简标题或改用横向版式。');
   const authors = lines('authors', titleArea / 25, 2, tooManyNames);
   const affiliation = lines('affiliation', titleArea / 21, 2, tooManyNames);
-  const message = lines('keyMessage', (page.contentWidth - 166) / 21, 3, '核心发现超过三行可读容量，请压缩为一句可验证的结论。');
+  const message = lines(
+    'keyMessage',
+    (page.contentWidth - 166) / 21,
+    3,
+    '核心发现超过三行可读容量，请压缩为一句可验证的结论。',
+  );
 
   const titleBlock =
-    title.length * page.titleSize * TITLE_LEADING + authors.length * AUTHORS_LINE + affiliation.length * AFFILIATION_LINE;
+    title.length * page.titleSize * TITLE_LEADING +
+    authors.length * AUTHORS_LINE +
+    affiliation.length * AFFILIATION_LINE;
   const bandHeight = Math.max(page.logoSize + 24, titleBlock + 30);
   const messageHeight = message.length > 0 ? Math.max(68, MESSAGE_LINE * message.length + 26) : 0;
   return {
@@ -80,7 +87,10 @@ async function drawLogos(header: PosterHeader, page: PosterPage, embed: EmbedVis
   return logos;
 }
 
-function drawTitleBlock({ title, authors, affiliation }: PosterHeader, { width, titleSize, theme }: PosterPage): string[] {
+function drawTitleBlock(
+  { title, authors, affiliation }: PosterHeader,
+  { width, titleSize, theme }: PosterPage,
+): string[] {
   const lineHeight = titleSize * TITLE_LEADING;
   const titleBaseline = BAND_TOP + titleSize;
   const authorsBaseline = titleBaseline + (title.length - 1) * lineHeight + 38;
@@ -88,8 +98,19 @@ function drawTitleBlock({ title, authors, affiliation }: PosterHeader, { width, 
   const [x, anchor] = [width / 2, 'middle' as const];
   return [
     svgText(title, x, titleBaseline, { size: titleSize, color: theme.ink, weight: 760, lineHeight, anchor }),
-    svgText(authors, x, authorsBaseline, { size: 24, color: theme.accentDark, weight: 620, lineHeight: AUTHORS_LINE, anchor }),
-    svgText(affiliation, x, affiliationBaseline, { size: 20, color: theme.muted, lineHeight: AFFILIATION_LINE, anchor }),
+    svgText(authors, x, authorsBaseline, {
+      size: 24,
+      color: theme.accentDark,
+      weight: 620,
+      lineHeight: AUTHORS_LINE,
+      anchor,
+    }),
+    svgText(affiliation, x, affiliationBaseline, {
+      size: 20,
+      color: theme.muted,
+      lineHeight: AFFILIATION_LINE,
+      anchor,
+    }),
   ];
 }
 

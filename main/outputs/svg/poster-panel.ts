@@ -71,7 +71,12 @@ export function measurePanel(section: PosterSection, page: PosterPage): Panel {
   const width = section.span * page.columnWidth + (section.span - 1) * page.gap;
   const innerWidth = width - 2 * SIDE_PADDING;
   const { heading } = section;
-  const headingLines = linesWithin(heading, innerWidth / page.heading.size, 2, `海报板块“${heading}”的标题超过两行容量。`);
+  const headingLines = linesWithin(
+    heading,
+    innerWidth / page.heading.size,
+    2,
+    `海报板块“${heading}”的标题超过两行容量。`,
+  );
   const bandHeight = Math.max(45, headingLines.length * page.heading.lineHeight + 12);
   const textRows = textRowsOf(section, innerWidth / page.body.size);
   const grid = layOutGrid(section, innerWidth, page);
@@ -83,7 +88,12 @@ export function measurePanel(section: PosterSection, page: PosterPage): Panel {
 
 async function drawCell(cell: GridCell, { caption, theme }: PosterPage, embed: EmbedVisual): Promise<string> {
   const { x, y, width, height } = cell;
-  const inside = { x: x + IMAGE_INSET, y: y + IMAGE_INSET, width: width - 2 * IMAGE_INSET, height: height - 2 * IMAGE_INSET };
+  const inside = {
+    x: x + IMAGE_INSET,
+    y: y + IMAGE_INSET,
+    width: width - 2 * IMAGE_INSET,
+    height: height - 2 * IMAGE_INSET,
+  };
   return (
     svgRect(cell, WHITE, theme.line, 1) +
     (await embed(cell.path, inside)) +

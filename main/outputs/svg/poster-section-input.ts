@@ -61,7 +61,11 @@ function givenFigures(section: JsonObject, name: string): GivenFigure[] {
   return single.path ? [single, ...listed] : listed;
 }
 
-function checkFigure({ path, caption, heightRatio: given = DEFAULT_HEIGHT_RATIO }: GivenFigure, name: string, number: number) {
+function checkFigure(
+  { path, caption, heightRatio: given = DEFAULT_HEIGHT_RATIO }: GivenFigure,
+  name: string,
+  number: number,
+) {
   if (!path) throw new Error(`${name}的第 ${number} 个图件缺少路径。`);
   const heightRatio = finite(given, `${name}第 ${number} 个图件的 heightRatio`);
   if (heightRatio < MIN_HEIGHT_RATIO || heightRatio > MAX_HEIGHT_RATIO) {
@@ -82,10 +86,13 @@ export function readSection(section: JsonObject, number: number, columns: number
   if (!heading) throw new Error(`${name}缺少标题。`);
   const body = textField(section, 'body').trim();
   const bullets = filledTexts(
-    listField(section, 'bullets').map((bullet, index) => requireText(bullet, `${name}的第 ${index + 1} 条要点必须是字符串。`)),
+    listField(section, 'bullets').map((bullet, index) =>
+      requireText(bullet, `${name}的第 ${index + 1} 条要点必须是字符串。`),
+    ),
   );
   const given = givenFigures(section, name);
-  if (!body && bullets.length + given.length === 0) throw new Error(`${name}没有正文、要点或图件，已拒绝生成占位内容。`);
+  if (!body && bullets.length + given.length === 0)
+    throw new Error(`${name}没有正文、要点或图件，已拒绝生成占位内容。`);
   if (given.length > MAX_FIGURES) throw new Error(`${name}最多支持 8 个图件。`);
   const figures = given.map((figure, index) => checkFigure(figure, name, index + 1));
   const usualSpan = FULL_WIDTH_HEADING.test(heading) ? columns : 1;

@@ -39,6 +39,8 @@ const DEFAULTS = {
 
 export interface ResearchEngineOptions extends Partial<typeof DEFAULTS> {
   fetch?: Fetch;
+  /** Awaited before a search, so that a client's own start isn't charged to the sources' time-outs. Never rejects. */
+  startClient?: (signal?: AbortSignal) => Promise<void>;
   contactEmail?: string;
   openAlexApiKey?: string;
   semanticScholarApiKey?: string;

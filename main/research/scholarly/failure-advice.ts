@@ -18,7 +18,7 @@ const SIGNS: [RetrievalErrorCategory, RegExp][] = [
   ['access', /\b40[13]\b|unauthori|forbidden|登录|授权|许可|订阅/i],
   ['unconfigured', /未配置|connector|endpoint/i],
   ['server', /\b5\d\d\b|server|服务端/i],
-  ['network', /fetch failed|network|econn|enotfound|dns|网络/i],
+  ['network', /fetch failed|net::err_|network|econn|enotfound|dns|网络/i],
 ];
 
 export function researchFailure(message: string): { errorCategory: RetrievalErrorCategory; advice: string } {

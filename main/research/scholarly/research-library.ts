@@ -49,6 +49,11 @@ export class ResearchLibrary {
     return structuredClone(this.records);
   }
 
+  /** The records without copies, for reading a large library in slices. */
+  liveRecords(): readonly Readonly<ResearchRecord>[] {
+    return [...this.records];
+  }
+
   async save(value: unknown): Promise<ResearchRecord[]> {
     const record = readResearchRecord(value);
     if (!record) throw new Error('文献记录无效。');

@@ -18,7 +18,10 @@ import type { SearchProgress } from './search-progress.ts';
 import { runSource, type SourceRun } from './source-run.ts';
 
 async function askSources(plan: SearchPlan, context: RequestContext, progress: SearchProgress): Promise<SourceRun[]> {
-  const aliases = plan.deepInstitutional ? await identityAliases(plan.query) : [];
+  const [aliases] = await Promise.all([
+    plan.deepInstitutional ? identityAliases(plan.query) : [],
+    context.settings.startClient?.(context.signal),
+  ]);
   return Promise.all(
     plan.sources.map(async (source) => {
       progress.sourceStarted(source);

@@ -29,6 +29,7 @@ test('an outside file passes only once the user has dropped or pasted it', async
   expect(await intake.resolveAttachment(id, file)).toBe(file);
 
   const [pasted] = await intake.importPasted({ inline: [{ data: '' }, { name: 'a.png', data: 'eA==' }] });
+  expect(pasted?.name).toBe('a.png');
   expect(readFileSync(await intake.resolveAttachment(id, pasted?.path ?? ''), 'utf8')).toBe('x');
   const tooLarge = Buffer.alloc(12 * 1024 * 1024 + 1).toString('base64');
   await expect(intake.importPasted({ inline: [{ data: tooLarge }] })).rejects.toThrow('单个粘贴附件不能超过 12 MB。');

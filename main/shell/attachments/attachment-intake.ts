@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, realpath, stat, writeFile } from 'node:fs/promises';
 import { basename, extname, isAbsolute, join, resolve } from 'node:path';
 import type { ChosenAttachment } from '../../../contracts/bridge.ts';
-import type { AttachmentRecord } from '../../../contracts/task.ts';
-import { asList, asRecord, asText, distinct } from '../../../contracts/values.ts';
+import { ATTACHMENT_KINDS, type AttachmentRecord } from '../../../contracts/task.ts';
+import { asList, asRecord, asText, distinct, oneOf, trimmedText } from '../../../contracts/values.ts';
 import type { VeskStore } from '../../store/store.ts';
 import {
   attachmentKind,
@@ -15,6 +15,7 @@ import { resolveWorkspaceTarget } from '../../workspace/workspace.ts';
 import { requireTask, taskWorkspace } from '../task-lookup.ts';
 
 const MAX_FILES = 8;
+const MAX_LABEL_LENGTH = 255;
 const MAX_PASTED_BYTES = 12 * 1024 * 1024;
 const DEFAULT_PASTED_NAME = 'clipboard-image.png';
 const PASTED_EXTENSIONS = new Map([
@@ -47,6 +48,21 @@ export function pastedFileName(givenName: string, type: string): string {
   return stem + (extname(name) || (PASTED_EXTENSIONS.get(type) ?? '.png'));
 }
 
+/** The record is stored with its message, so nothing of it is taken on trust. */
+function readAttachment(value: unknown): AttachmentRecord {
+  const { id, name, kind, size, sizeLabel, modifiedAt, ...given } = asRecord(value);
+  const path = asText(given.path);
+  return {
+    id: trimmedText(id, MAX_LABEL_LENGTH) || randomUUID(),
+    name: trimmedText(name, MAX_LABEL_LENGTH) || basename(path),
+    path,
+    kind: oneOf(ATTACHMENT_KINDS, kind, attachmentKind(path)),
+    ...(typeof size === 'number' && { size }),
+    sizeLabel: trimmedText(sizeLabel, MAX_LABEL_LENGTH),
+    ...(typeof modifiedAt === 'string' && { modifiedAt }),
+  };
+}
+
 function firstDistinctPaths(paths: unknown): string[] {
   return distinct(
     asList(paths)
@@ -68,7 +84,8 @@ export class AttachmentIntake {
     this.pastedFolder = join(userData, 'pasted-attachments');
   }
 
-  async validateAttachments(taskId: string, attachments: AttachmentRecord[] = []): Promise<AttachmentRecord[]> {
+  async validateAttachments(taskId: string, given: unknown): Promise<AttachmentRecord[]> {
+    const attachments = asList(given).map(readAttachment);
     await this.validate(taskId, attachments);
     return attachments;
   }
@@ -99,13 +116,11 @@ export class AttachmentIntake {
       const bytes = Buffer.from(asText(data), 'base64');
       if (bytes.length === 0) continue;
       if (bytes.length > MAX_PASTED_BYTES) throw new Error('单个粘贴附件不能超过 12 MB。');
-      const file = join(
-        this.pastedFolder,
-        `${Date.now()}-${randomUUID()}-${pastedFileName(asText(name), asText(type))}`,
-      );
+      const shownName = pastedFileName(asText(name), asText(type));
+      const file = join(this.pastedFolder, `${Date.now()}-${randomUUID()}-${shownName}`);
       await mkdir(this.pastedFolder, { recursive: true });
       await writeFile(file, bytes, { flag: 'wx' });
-      records.push(await this.approve(file));
+      records.push({ ...(await this.approve(file)), name: shownName });
     }
     return records;
   }

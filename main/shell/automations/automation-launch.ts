@@ -7,6 +7,7 @@ import { isActiveStatus, isTaskBusy, type Task } from '../../../contracts/task.t
 import { queueAgentTurn } from '../../agent/agent.ts';
 import { isFolder } from '../../base/is-folder.ts';
 import { now } from '../../store/store.ts';
+import { configureTaskEnvironment } from '../environments/environment-changes.ts';
 import { demand } from '../requests/handlers.ts';
 import { compactBeforeRun } from '../run-host/run-launch.ts';
 import type { Shell } from '../shell.ts';
@@ -61,6 +62,9 @@ async function createResultTask(shell: Shell, launch: Launch): Promise<string> {
     scheduledFor: run.scheduledFor,
   });
   launch.taskId = task.id;
+  if (project.environment === 'worktree' && (await shell.gitWorktrees.inspect(project.path)).isRepository) {
+    await configureTaskEnvironment(shell, task.id, { mode: 'worktree' });
+  }
   return task.id;
 }
 

@@ -12,7 +12,10 @@ function workspaceScope(workspacePath: string): McpCallPolicy {
   return { includesServer: (server) => servesWorkspace(server, workspacePath) };
 }
 
-function callPolicy(turn: PreparedTurn, content: ExternalContentPolicy = {}): McpCallPolicy {
+export function callPolicy(
+  turn: Pick<PreparedTurn, 'interactionMode' | 'autonomyMode' | 'workspacePath'>,
+  content: ExternalContentPolicy = {},
+): McpCallPolicy {
   const autonomy = turn.interactionMode === 'plan' ? 'read-only' : turn.autonomyMode;
   return {
     ...workspaceScope(turn.workspacePath),

@@ -6,6 +6,8 @@ import { asList, asText, trimmedText } from '../../../contracts/values.ts';
 import { isSameFolder, localEnvironment } from '../../store/store.ts';
 import { assertEnvironmentMutable } from '../environment-guards.ts';
 import { closePagesOfDeletedTasks } from '../browser/connect-browser.ts';
+import { changeEnvironment } from '../environments/environment-changes.ts';
+import { removeProjectWithTasks } from '../environments/task-release.ts';
 import type { Shell } from '../shell.ts';
 import { demand, type SomeRequests } from './handlers.ts';
 
@@ -16,7 +18,7 @@ async function removeProject(shell: Shell, path: string): Promise<PublicSettings
   demand(trimmedText(path) && path.length <= MAX_PATH_LENGTH, '项目路径无效。');
   const isBusy = store.tasksForWorkspace(path).some((task) => isTaskBusy(task, runs.runningTasks));
   demand(!isBusy, '项目中仍有任务正在后台运行，请先停止后再移除项目。');
-  return store.removeRecentWorkspace(path).finally(() => closePagesOfDeletedTasks(shell));
+  return removeProjectWithTasks(shell, path).finally(() => closePagesOfDeletedTasks(shell));
 }
 
 async function moveTask(shell: Shell, taskId: string, workspacePath: string): Promise<Task> {
@@ -26,7 +28,7 @@ async function moveTask(shell: Shell, taskId: string, workspacePath: string): Pr
   const project = store.publicSettings().recentWorkspaces.find(({ path }) => isSameFolder(path, workspacePath));
   demand(project, '目标项目未在左侧栏中打开。');
   if (isSameFolder(task.workspacePath, project.path)) return task;
-  return store.updateTaskEnvironment(taskId, localEnvironment(project.path), project.path);
+  return changeEnvironment(shell, taskId, () => localEnvironment(project.path));
 }
 
 export function projectRequests(shell: Shell) {

@@ -1,5 +1,6 @@
 import type { AppBrowser } from '../../desktop/desktop.ts';
 import type { Shell } from '../shell.ts';
+import { analysisRequests } from './analysis-requests.ts';
 import { attachmentRequests } from './attachment-requests.ts';
 import { automationRequests } from './automation-requests.ts';
 import { browserRequests } from './browser-requests.ts';
@@ -7,12 +8,14 @@ import { changeReviewRequests } from './change-review-requests.ts';
 import { contextRequests } from './context-requests.ts';
 import { extensionRequests } from './extension-requests.ts';
 import { dictationRequests } from './dictation-requests.ts';
+import { gitRequests } from './git-requests.ts';
 import type { SomeRequests } from './handlers.ts';
 import { projectRequests } from './project-requests.ts';
 import { researchRequests } from './research-requests.ts';
 import { runRequests } from './run-requests.ts';
 import { settingsRequests } from './settings-requests.ts';
 import { taskRequests } from './task-requests.ts';
+import { terminalRequests } from './terminal-requests.ts';
 import { updateRequests } from './update-requests.ts';
 import { vaultRequests } from './vault-requests.ts';
 import { windowMessages, windowRequests } from './window-requests.ts';
@@ -32,6 +35,9 @@ function requestHandlers(shell: Shell): SomeRequests {
     ...attachmentRequests(shell),
     ...windowRequests(shell),
     ...workspaceRequests(shell),
+    ...analysisRequests(shell),
+    ...gitRequests(shell),
+    ...terminalRequests(shell),
     ...vaultRequests(shell),
     ...automationRequests(shell),
     ...dictationRequests(shell),

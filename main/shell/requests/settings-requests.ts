@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import type { ProviderCatalogRequest } from '../../../contracts/providers.ts';
 import { PROVIDER_PROTOCOLS } from '../../../contracts/settings.ts';
 import { isOneOf, trimmedText } from '../../../contracts/values.ts';
@@ -27,7 +27,12 @@ export function settingsRequests(shell: Shell) {
   const { store, dialogs } = shell;
   const themes = new CustomThemeStore(join(shell.options.folders.userData, 'appearance-themes'));
   return {
-    saveSettings: (_, input) => store.saveSettings(input),
+    saveSettings(_, input) {
+      // A relative path would be made in the folder that the process was started in.
+      const folder = trimmedText(input?.workspacePath);
+      demand(!folder || isAbsolute(folder), '工作区路径无效。');
+      return store.saveSettings(input);
+    },
     saveProvider: (_, input) => store.saveProvider(input),
     probeProvider(_, providerId) {
       const { provider, apiKey } = store.providerRuntime(providerId);

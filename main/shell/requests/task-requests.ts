@@ -3,7 +3,9 @@ import { join } from 'node:path';
 import { INTERACTION_MODES, isTaskBusy, type Task } from '../../../contracts/task.ts';
 import { asText, isOneOf, trimmedText } from '../../../contracts/values.ts';
 import { appVersion } from '../../base/app-version.ts';
+import { MAX_TITLE_LENGTH } from '../../store/store.ts';
 import { closePagesOfDeletedTasks } from '../browser/connect-browser.ts';
+import { archiveTaskTree, deleteTaskTree } from '../environments/task-release.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask, taskWorkspace } from '../task-lookup.ts';
 import { demand, type SomeRequests } from './handlers.ts';
@@ -35,7 +37,7 @@ export function taskRequests(shell: Shell) {
   return {
     // The tasks are read after the wait, so that no event can overtake them.
     bootstrap: async () => ({ localVault: await shell.localVault.state(), ...store.bootstrap() }),
-    createTask: (_, title) => store.createTask(title),
+    createTask: (_, title) => store.createTask(typeof title === 'string' ? title.slice(0, MAX_TITLE_LENGTH) : undefined),
     exportTaskHtml: (_, taskId) => exportTaskHtml(shell, taskId),
     renameTask: (_, taskId, title) => store.renameTask(taskId, title),
     setTaskPinned: (_, taskId, pinned) => store.setTaskPinned(taskId, Boolean(pinned)),
@@ -48,12 +50,12 @@ export function taskRequests(shell: Shell) {
     },
     async deleteTask(_, taskId) {
       idleTaskTree(shell, taskId);
-      await store.deleteTask(taskId);
+      await deleteTaskTree(shell, taskId);
       await closePagesOfDeletedTasks(shell);
     },
     async setTaskArchived(_, taskId, archived) {
       idleTaskTree(shell, taskId);
-      return store.archiveTask(taskId, Boolean(archived));
+      return archiveTaskTree(shell, taskId, Boolean(archived));
     },
     setTaskProfessionalProfile(_, input) {
       demand(input?.taskId && typeof input.professionalProfile === 'string', '专业模式参数不完整。');

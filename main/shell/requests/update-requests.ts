@@ -23,8 +23,8 @@ async function createUpdateService({ options, windows, quit }: Shell): Promise<U
 }
 
 /** A run that waits for an approval or an answer is still held by the queue. */
-function isAtWork({ runs, store }: Shell): boolean {
-  return runs.size > 0 || store.queueOrder().length > 0;
+function isAtWork({ runs, store, terminalManager }: Shell): boolean {
+  return runs.size > 0 || store.queueOrder().length > 0 || terminalManager.hasActiveCommands();
 }
 
 export function updateRequests(shell: Shell) {

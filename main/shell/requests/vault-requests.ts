@@ -1,6 +1,6 @@
 import { asRecord, isRecord } from '../../../contracts/values.ts';
 import { MAX_RECOVERY_KEY_LENGTH, type VaultState } from '../../../contracts/vault.ts';
-import { captureStore } from '../../store/local-vault.ts';
+import { captureStore, packList } from '../../store/local-vault.ts';
 import { createThumbnailer } from '../attachments/thumbnail.ts';
 import type { Shell } from '../shell.ts';
 import { demand, type SomeRequests } from './handlers.ts';
@@ -14,7 +14,7 @@ async function syncVault({ localVault, store, skillRegistry, researchLibrary }: 
     const skills = await skillRegistry.list(store.currentWorkspacePath());
     snapshot.skills = skills.map(({ id, enabled }) => ({ id, enabled }));
   }
-  if (snapshot.selection.researchLibrary) snapshot.researchLibrary = researchLibrary.list();
+  if (snapshot.selection.researchLibrary) snapshot.researchLibrary = await packList(researchLibrary.liveRecords());
   return localVault.sync(snapshot);
 }
 

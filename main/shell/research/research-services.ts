@@ -4,18 +4,17 @@ import { TerminologyEngine } from '../../research/terminology.ts';
 import type { AgentToolServices } from '../../tools/agent-tools.ts';
 import type { buildWebServices } from '../browser/web-services.ts';
 
-type WebServices = Pick<ReturnType<typeof buildWebServices>, 'institutionalFetch' | 'plainFetch' | 'webResearch'>;
-
 /** Scholarly requests go through the user's browser session, with its proxy, VPN and library logins. */
-export function buildResearchServices(userData: string, { institutionalFetch, plainFetch, webResearch }: WebServices) {
+export function buildResearchServices(userData: string, web: ReturnType<typeof buildWebServices>) {
   const engine = new ResearchEngine({
-    fetch: institutionalFetch,
+    fetch: web.institutionalFetch,
+    startClient: (signal) => web.webBrowser.prepareRequests(signal),
     contactEmail: process.env.QUILLFEN_RESEARCH_EMAIL,
-    ...webAccess(webResearch),
+    ...webAccess(web.webResearch),
   });
   return {
     researchLibrary: new ResearchLibrary(join(userData, RESEARCH_LIBRARY_FILE), engine),
-    terminologyEngine: new TerminologyEngine({ fetch: plainFetch }),
+    terminologyEngine: new TerminologyEngine({ fetch: web.plainFetch }),
   };
 }
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { abortError, markNothingDone, nothingDoneError } from '../../../contracts/errors.ts';
+import { abortError, nothingDoneError } from '../../../contracts/errors.ts';
 import {
   APPROVAL_TIMEOUT_MS,
   type ApprovalDecisionSource,
@@ -13,7 +13,7 @@ import type { VeskStore } from '../../store/store.ts';
 import { normalizeApprovalMetadata } from '../../tools/approval-policy.ts';
 import { unwaited } from '../unwaited.ts';
 import type { AppWindows } from '../windows/app-windows.ts';
-import { emitSnapshot, type HostedRun, resumeRun } from './hosted-run.ts';
+import { emitSnapshot, type HostedRun, parkRun, resumeRun } from './hosted-run.ts';
 
 const MAX_NOTIFICATION_LENGTH = 180;
 
@@ -96,13 +96,11 @@ export class Approvals {
   }
 
   private async ask(run: HostedRun, approval: ApprovalRequest, signal: AbortSignal): Promise<boolean> {
-    const task = await this.parts.store
-      .updateTask(approval.taskId, (task) => {
+    const task = await parkRun(this.parts.store, run, (task) => {
         if (task.activeRunId !== approval.runId) throw nothingDoneError('当前运行已失效，不能创建审批。');
         task.approvals.push(approval);
         task.status = 'waiting_approval';
-      })
-      .catch((error: unknown) => Promise.reject(markNothingDone(error)));
+      });
     const decision = this.register(run, approval.id, signal);
     emitSnapshot(run, task);
     if (!signal.aborted) this.announce(task, approval);

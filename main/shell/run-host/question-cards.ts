@@ -5,7 +5,7 @@ import { asRecord, trimmedText } from '../../../contracts/values.ts';
 import type { VeskStore } from '../../store/store.ts';
 import type { UserInputDraft, UserInputResponse } from '../../tools/agent-tools.ts';
 import { unwaited } from '../unwaited.ts';
-import { emitSnapshot, type HostedRun, resumeRun } from './hosted-run.ts';
+import { emitSnapshot, type HostedRun, parkRun, resumeRun } from './hosted-run.ts';
 
 const MAX_ANSWER_LENGTH = 2_000;
 const DISMISSED: UserInputResponse = { answers: {}, dismissed: true };
@@ -39,7 +39,7 @@ export class QuestionCards {
     if (signal.aborted) throw abortError();
     const { runId, taskId } = run.turn;
     const id = randomUUID();
-    const task = await this.parts.store.updateTask(taskId, (task) => {
+    const task = await parkRun(this.parts.store, run, (task) => {
       if (task.activeRunId !== runId) throw nothingDoneError('当前运行已失效，不能创建问题卡。');
       const createdAt = new Date().toISOString();
       task.userInputRequests.push({

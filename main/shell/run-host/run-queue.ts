@@ -6,7 +6,7 @@ import type { AgentEvent, AgentEventSink, PreparedTurn, QueuedRun } from '../../
 import { isTerminalStatus, type Task } from '../../../contracts/task.ts';
 import { cancelQueuedAgentTurn, executeAgentTurn, prepareQueuedAgentTurn } from '../../agent/agent.ts';
 import type { RunJournal } from '../../agent/run-journal.ts';
-import type { VeskStore } from '../../store/store.ts';
+import { copyJson, type VeskStore } from '../../store/store.ts';
 import type { AgentToolServices } from '../../tools/agent-tools.ts';
 import { unwaited } from '../unwaited.ts';
 import { endEventOf, failRun } from './run-endings.ts';
@@ -93,7 +93,11 @@ export class RunQueue {
 
     this.activeRuns.delete(queued.runId);
     try {
-      const task = await cancelQueuedAgentTurn(store, queued.taskId, queued.runId);
+      const task = await cancelQueuedAgentTurn(store, queued.taskId, queued.runId).catch((error: unknown) => {
+        // The run has ended in memory, and the windows and its waiters must hear of it.
+        console.error('Failed to store a cancelled run', error);
+        return copyJson(store.getTask(queued.taskId));
+      });
       if (task) this.end({ type: 'cancelled', runId: queued.runId, taskId: task.id, task });
       return task !== undefined;
     } finally {

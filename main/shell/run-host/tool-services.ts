@@ -3,13 +3,15 @@
 import { join } from 'node:path';
 import { markNothingDone } from '../../../contracts/errors.ts';
 import type { Task, TaskControl, TaskControlInput } from '../../../contracts/task.ts';
-import type { AgentToolServices } from '../../tools/agent-tools.ts';
+import type { AgentToolServices, ChangeSetServices } from '../../tools/agent-tools.ts';
+import { codeReadingServices, commandServices } from '../environments/environment-services.ts';
 import { baseExtensionMembers, runExtensionMembers } from '../extensions/run-members.ts';
 import { automationToolServices } from '../automations/automations.ts';
 import { webToolServices } from '../browser/web-tool-services.ts';
 import { researchToolServices } from '../research/research-services.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask } from '../task-lookup.ts';
+import { analysisMembers } from './analysis-members.ts';
 import { collaborationResult, delegateParallelTasks } from './delegation.ts';
 import { emitSnapshot, type HostedRun } from './hosted-run.ts';
 import { consumeSteering } from './steering-inbox.ts';
@@ -24,16 +26,21 @@ function updateControl({ store }: Shell, taskId: string, input: TaskControlInput
 /** The services of every turn, also of a direct one. */
 export function baseAgentToolServices(shell: Shell, workspacePath: string, taskId: string): AgentToolServices {
   const { store, runJournal, changeControl } = shell;
+  const changeSets: ChangeSetServices = {
+    beginChangeSet: (paths) => changeControl.begin(workspacePath, paths),
+    finalizeChangeSet: (capture) => changeControl.finalize(capture),
+    rollbackChangeSet: (capture) => changeControl.rollback(capture),
+    abortChangeSet: (capture) => changeControl.abort(capture),
+  };
   return {
     runJournal,
     multimodalCacheRoot: join(shell.options.folders.userData, 'multimodal-cache-v1'),
     ...baseExtensionMembers(shell, workspacePath),
     ...researchToolServices(shell),
     ...webToolServices(shell, taskId),
-    beginChangeSet: (paths) => changeControl.begin(workspacePath, paths),
-    finalizeChangeSet: (capture) => changeControl.finalize(capture),
-    rollbackChangeSet: (capture) => changeControl.rollback(capture),
-    abortChangeSet: (capture) => changeControl.abort(capture),
+    ...codeReadingServices(shell, taskId, workspacePath),
+    ...changeSets,
+    ...analysisMembers(shell, workspacePath, changeSets),
     inspectTaskControl: async () => controlOf(requireTask(store, taskId)),
     updateTaskControl: async (input) => controlOf(await updateControl(shell, taskId, input)),
   };
@@ -53,6 +60,7 @@ export function agentToolServices(shell: Shell, run: HostedRun): AgentToolServic
   const isUnattended = task.queuedRun?.mode === 'scheduled';
   const services: AgentToolServices = {
     ...baseAgentToolServices(shell, workspacePath, taskId),
+    ...commandServices(shell, run),
     ...(!task.collaboration && collaborationServices(shell, run)),
     ...automationToolServices(shell, taskId, workspacePath),
     updateTaskControl: async (input) => controlOf(emitSnapshot(run, await updateControl(shell, taskId, input))),

@@ -150,7 +150,13 @@ export class AppWindows {
     if (this.deaths.length > MAX_BROWSER_DEATHS) return this.onAllClosed?.();
     // A start that this death cut short has failed; it must be over before the next one begins.
     const earlier = Promise.allSettled([this.restart, this.opening]);
-    this.restart = earlier.then(() => this.browser.start());
-    await this.focusMainWindow();
+    const restart = earlier.then(() => this.browser.start());
+    this.restart = restart;
+    try {
+      await this.focusMainWindow();
+    } finally {
+      // Living on without a browser would also keep every later start out.
+      if (this.restart === restart && this.browser.pid === undefined) this.onAllClosed?.();
+    }
   }
 }

@@ -68,7 +68,7 @@ export class FileDialogs {
   }
 
   private requireDrawn(dialogId: string) {
-    if (this.drawn?.id !== dialogId) throw new Error('该对话框已关闭。');
+    if (!this.drawn || this.drawn.id !== dialogId) throw new Error('该对话框已关闭。');
     return this.drawn;
   }
 

@@ -76,17 +76,21 @@ export function activateProject(data: StoreData, folder: string): void {
   rememberWorkspace(data, folder);
 }
 
-/** Takes with it the tasks that no remaining project contains. */
+/** The tasks that no other project contains, with their sub-tasks. */
+export function tasksLeavingWith({ settings, tasks }: StoreData, folder: string): Task[] {
+  const others = settings.recentWorkspaces.filter(({ path }) => !isSameFolder(path, folder));
+  const stays = (task: Task) => !belongsToFolder(task, folder) || others.some(({ path }) => belongsToFolder(task, path));
+  const stayingIds = new Set(tasks.filter((task) => !task.collaboration && stays(task)).map((task) => task.id));
+  return tasks.filter((task) => !stayingIds.has(task.collaboration?.parentTaskId ?? task.id));
+}
+
 export function removeProject(data: StoreData, folder: string): void {
   // An empty path would resolve to the folder that the process was started in.
   if (!filledText(folder)) throw new Error('项目不存在或已从项目空间移除。');
   const { settings } = data;
   settings.recentWorkspaces = settings.recentWorkspaces.filter(({ path }) => !isSameFolder(path, folder));
-  const staying = data.tasks.filter(
-    (task) => !task.collaboration && (!belongsToFolder(task, folder) || isInOpenProject(settings, task)),
-  );
-  const stayingIds = new Set(staying.map((task) => task.id));
-  removeTasks(data, (task) => !stayingIds.has(task.collaboration?.parentTaskId ?? task.id));
+  const leaving = new Set(tasksLeavingWith(data, folder));
+  removeTasks(data, (task) => leaving.has(task));
 
   const otherHidden = settings.hiddenRecentWorkspaces.filter((path) => !isSameFolder(path, folder));
   settings.hiddenRecentWorkspaces = [resolve(folder), ...otherHidden].slice(0, MAX_HIDDEN_PROJECTS);

@@ -6,7 +6,7 @@ import type { Task, TaskMessage } from '../../../contracts/task.ts';
 import { serveWorker } from '../../base/worker-call.ts';
 import { compareTimes } from '../stored-values.ts';
 import { type DecryptedChange, decryptPayload, encryptPayload, type VaultChangeRecord } from './envelope.ts';
-import type { VaultSnapshot } from './snapshot.ts';
+import type { PackedList, VaultSnapshot } from './snapshot.ts';
 import {
   type ChangeFile,
   changeFileName,
@@ -37,20 +37,24 @@ function portableTask({ workspacePath: _folder, environment: _environment, queue
   return { ...task, messages: task.messages.map(portableMessage) };
 }
 
-/** One task at a time, so that the whole record never has to be one string. */
-function* recordText({
-  payload: { tasks, ...payload },
-  ...record
-}: VaultChangeRecord<VaultSnapshot>): Generator<string, void, void> {
-  if (!tasks) return yield JSON.stringify({ ...record, payload });
-  const closing = ']}}';
-  yield JSON.stringify({ ...record, payload: { ...payload, tasks: [] } }).slice(0, -closing.length);
+function* listMember(name: string, list: PackedList, rewrite = (text: string) => text): Generator<string> {
+  yield `,"${name}":[`;
   let offset = 0;
-  for (const length of tasks.lengths) {
+  for (const length of list.lengths) {
     if (offset > 0) yield ',';
-    yield JSON.stringify(portableTask(JSON.parse(Buffer.from(tasks.bytes, offset, length).toString())));
+    yield rewrite(Buffer.from(list.bytes, offset, length).toString());
     offset += length;
   }
+  yield ']';
+}
+
+/** The long lists come last and item by item, so that the whole record never has to be one string. */
+function* recordText({ payload, ...record }: VaultChangeRecord<VaultSnapshot>): Generator<string> {
+  const { tasks, researchLibrary, ...shortMembers } = payload;
+  const closing = '}}';
+  yield JSON.stringify({ ...record, payload: shortMembers }).slice(0, -closing.length);
+  if (tasks) yield* listMember('tasks', tasks, (text) => JSON.stringify(portableTask(JSON.parse(text))));
+  if (researchLibrary) yield* listMember('researchLibrary', researchLibrary);
   yield closing;
 }
 

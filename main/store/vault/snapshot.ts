@@ -9,8 +9,8 @@ import type { VeskStore } from '../vesk-store.ts';
 
 const SLICE_MS = 8;
 
-/** The tasks' JSON texts one after another, in memory that a worker reads without a copy. */
-export interface TaskTexts {
+/** The JSON texts of a list's items one after another, in memory that a worker reads without a copy. */
+export interface PackedList {
   bytes: SharedArrayBuffer;
   lengths: number[];
 }
@@ -23,10 +23,10 @@ export interface VaultSnapshot {
   selection: VaultSyncSelection;
   preferences?: ReturnType<typeof portablePreferences>;
   providers?: ProviderVaultRecord[];
-  /** Written as the list of the tasks, less what ties them to this computer. */
-  tasks?: TaskTexts;
+  /** Written without what ties them to this computer. */
+  tasks?: PackedList;
   skills?: { id: string; enabled: boolean }[];
-  researchLibrary?: unknown[];
+  researchLibrary?: PackedList;
 }
 
 function portablePreferences(settings: PublicSettings) {
@@ -45,9 +45,16 @@ async function forEachInSlices<Item>(items: readonly Item[], step: (item: Item) 
   }
 }
 
-async function taskTexts(store: VeskStore): Promise<TaskTexts> {
+/** Leaves out the items for which `textOf` has no text. */
+export async function packList<Item>(
+  items: readonly Item[],
+  textOf: (item: Item) => Buffer | undefined = (item) => Buffer.from(JSON.stringify(item)),
+): Promise<PackedList> {
   const texts: Buffer[] = [];
-  await forEachInSlices(store.liveTasks(), ({ id }) => store.getTask(id) && texts.push(store.taskText(id)));
+  await forEachInSlices(items, (item) => {
+    const text = textOf(item);
+    if (text) texts.push(text);
+  });
   const lengths = texts.map(({ length }) => length);
   const bytes = new SharedArrayBuffer(lengths.reduce((sum, length) => sum + length, 0));
   const target = Buffer.from(bytes);
@@ -60,6 +67,8 @@ async function taskTexts(store: VeskStore): Promise<TaskTexts> {
 export async function captureStore(store: VeskStore, vault: VaultState): Promise<VaultSnapshot> {
   store.assertHoldsUserData();
   const { identity, syncSelection: selection } = vault;
+  // A task may be deleted between two slices.
+  const keptText = ({ id }: { id: string }) => store.getTask(id) && store.taskText(id);
   return {
     schema: 2,
     capturedAt: now(),
@@ -67,6 +76,6 @@ export async function captureStore(store: VeskStore, vault: VaultState): Promise
     selection,
     preferences: selection.appSettings ? portablePreferences(store.publicSettings()) : undefined,
     providers: selection.modelProviders ? store.providerVaultRecords(selection.apiKeys) : undefined,
-    tasks: selection.taskHistory ? await taskTexts(store) : undefined,
+    tasks: selection.taskHistory ? await packList(store.liveTasks(), keptText) : undefined,
   };
 }

@@ -1,7 +1,7 @@
 // Plain, untracked file operations. Each looks at its target once more right before it acts, because a link may have
 // appeared since the path was resolved.
 
-import { lstat, mkdir, readFile, realpath, unlink, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readFile, realpath, unlink } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { WorkspaceWriteResult } from '../../../contracts/workspace.ts';
 import {
@@ -11,6 +11,7 @@ import {
   toWorkspacePath,
 } from './containment.ts';
 import { MIB, unlessMissing } from './file-status.ts';
+import { replaceFile } from './replace-file.ts';
 
 const DEFAULT_READ_LIMIT_BYTES = 64 * MIB;
 
@@ -32,7 +33,7 @@ export async function readWorkspaceBuffer(
   return readFile(target);
 }
 
-/** Writes in place and creates missing folders. A caller that may need the old content opens a change transaction. */
+/** Creates missing folders. A caller that may need the old content opens a change transaction. */
 export async function writeWorkspaceBuffer(
   root: string,
   candidate: string,
@@ -45,7 +46,7 @@ export async function writeWorkspaceBuffer(
   const status = await unlessMissing(lstat(target));
   if (status?.isSymbolicLink()) throw new Error('目标文件是符号链接，已拒绝写入。');
   if (status && !status.isFile()) throw new Error('目标不是可写入的普通文件。');
-  await writeFile(target, content);
+  await replaceFile(target, content, status);
   return { path: toWorkspacePath(realRoot, await realpath(target)), bytes: content.byteLength };
 }
 

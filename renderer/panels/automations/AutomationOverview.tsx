@@ -4,11 +4,13 @@ import { type AutomationRecord, type AutomationRun, isUnreadRun } from '../../..
 import { distinct } from '../../../contracts/values.ts';
 import { classNames, Dialog, formatRelativeTime, Spinner, scheduleSummaryLabel, TextButton } from '../../kit/kit.ts';
 import { useShell } from '../../shell/shell-context.ts';
+import { plainExcerpt } from '../../task/conversation/plain-excerpt.ts';
 import { Facts, SettingGroup } from '../pieces/pieces.ts';
 import { automationStatuses, environmentWords, runStatuses } from './automation-labels.ts';
 import type { Center } from './use-automation-center.ts';
 
 const MAX_SHOWN_RUNS = 40;
+const MAX_SUMMARY_LENGTH = 400;
 
 interface OverviewProps {
   record: AutomationRecord;
@@ -30,7 +32,7 @@ function RunItem({ run, continuesTask }: { run: AutomationRun; continuesTask: bo
   const shell = useShell();
   const { word, Sign, tone } = runStatuses[run.status];
   const { taskId } = run;
-  const outcome = run.error ?? run.summary;
+  const outcome = run.error ?? plainExcerpt(run.summary ?? '', MAX_SUMMARY_LENGTH);
   return (
     <li>
       {run.status === 'running' ? <Spinner /> : <Sign className={classNames('icon', tone)} />}

@@ -16,9 +16,9 @@ export function BrowserToolbar({
   status: { url, loading, canGoBack, canGoForward },
   fieldRef,
 }: BrowserToolbarProps) {
-  // What is being typed stands until it is sent off or the page goes elsewhere.
-  const [draft, setDraft] = useState<{ text: string; typedAt: string }>();
-  if (draft && draft.typedAt !== url) setDraft(undefined);
+  // What is being typed stands until it is sent off, or until the user has left it and the page goes elsewhere.
+  const [draft, setDraft] = useState<{ text: string; leftAt?: string }>();
+  if (draft?.leftAt !== undefined && draft.leftAt !== url) setDraft(undefined);
   const text = draft?.text ?? url;
 
   const go = (event: FormEvent) => {
@@ -49,7 +49,8 @@ export function BrowserToolbar({
           placeholder="输入网址或搜索内容"
           spellCheck={false}
           value={text}
-          onChange={({ target }) => setDraft({ text: target.value, typedAt: url })}
+          onChange={({ target }) => setDraft({ text: target.value })}
+          onBlur={() => setDraft(draft && { ...draft, leftAt: url })}
           onFocus={({ target }) => target.select()}
         />
       </label>

@@ -95,11 +95,3 @@ export function TaskChangesPanel({ task }: { task: Task }) {
     </>
   );
 }
-
-export function TaskChangesTool({ task }: { task: Task }) {
-  return (
-    <div className="workspace-body">
-      <TaskChangesPanel task={task} />
-    </div>
-  );
-}

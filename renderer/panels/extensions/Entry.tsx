@@ -9,10 +9,12 @@ interface EntryProps {
   description: string;
   action: ReactNode;
   children?: ReactNode;
+  /** Runs under the text and the action, to the right edge. */
+  below?: ReactNode;
 }
 
 /** One pack or plugin of a list: its sign in the margin, its text, and its action at the right. */
-export function Entry({ icon: Sign, title, remark, description, action, children }: EntryProps) {
+export function Entry({ icon: Sign, title, remark, description, action, children, below }: EntryProps) {
   return (
     <article className="extension-entry" aria-label={title}>
       <Sign />
@@ -25,6 +27,7 @@ export function Entry({ icon: Sign, title, remark, description, action, children
         {children}
       </div>
       <footer>{action}</footer>
+      {below}
     </article>
   );
 }

@@ -5,7 +5,6 @@ import { TextButton } from '../../kit/kit.ts';
 import { professionalCapabilityCards, researchBasisEntries } from '../../kit/panel-tables/inspector-tables.ts';
 import { useShell, useShellState } from '../../shell/shell-context.ts';
 import { placeholderTask, selectListedTask } from '../../shell/state/selectors.ts';
-import { isOffered } from '../../shell/surfaces.ts';
 import { GoalSection } from './GoalSection.tsx';
 import { InspectorSection } from './InspectorSection.tsx';
 import { RunDiagnosticsSection } from './RunDiagnosticsSection.tsx';
@@ -25,43 +24,30 @@ function Capabilities() {
           </li>
         ))}
       </ul>
-      {isOffered('customize') && (
-        <TextButton className="quiet" onClick={() => shell.openCustomize('skills')}>
-          管理自定义能力…
-        </TextButton>
-      )}
+
+      <TextButton className="quiet" onClick={() => shell.openCustomize('skills')}>
+        管理自定义能力…
+      </TextButton>
     </InspectorSection>
   );
 }
 
 function ResearchBasis() {
   const shell = useShell();
-  const leadsToLibrary = isOffered('research');
   return (
     <InspectorSection title="研究依据">
-      {researchBasisEntries.map(({ title, lines }) => {
-        const words = (
+      {researchBasisEntries.map(({ title, lines }) => (
+        <button key={title} type="button" className="row inspector-entry" onClick={() => shell.openResearch(title)}>
           <span>
             {title}
             <small>{lines.join('\n')}</small>
           </span>
-        );
-        return leadsToLibrary ? (
-          <button key={title} type="button" className="row inspector-entry" onClick={() => shell.openResearch(title)}>
-            {words}
-            <CaretRightIcon className="icon caret" />
-          </button>
-        ) : (
-          <p key={title} className="inspector-entry">
-            {words}
-          </p>
-        );
-      })}
-      {leadsToLibrary && (
-        <TextButton className="quiet" onClick={() => shell.openResearch()}>
-          查看全部依据库…
-        </TextButton>
-      )}
+          <CaretRightIcon className="icon caret" />
+        </button>
+      ))}
+      <TextButton className="quiet" onClick={() => shell.openResearch()}>
+        查看全部依据库…
+      </TextButton>
       <p className="hint">多源检索 · 元数据溯源 · 引用前复核原文</p>
     </InspectorSection>
   );

@@ -16,18 +16,22 @@ interface OrderedSaves<Value, Answer> {
 /** A value whose changes show at once and are saved one after another, each built on the one before. */
 export function useOrderedSaves<Value, Answer>(options: OrderedSaves<Value, Answer>) {
   const { stored, save, onSaved, fallback, onError, keepsUnsaved } = options;
-  const [requested, setRequested] = useState<{ value: Value; failedOver?: Value }>();
+  const [requested, setRequested] = useState<{ value: Value; hasFailed?: boolean }>();
+  // Taken at the render after the failure, when an earlier save's answer has already reached `stored`.
+  const [storedAtFailure, setStoredAtFailure] = useState<{ value: Value }>();
+  if (requested?.hasFailed && !storedAtFailure) setStoredAtFailure({ value: stored });
+  else if (requested?.hasFailed && storedAtFailure?.value !== stored) setRequested(undefined);
   const saves = useRef<{ chain: Promise<void>; latest?: { value: Value }; answer?: Answer }>({
     chain: Promise.resolve(),
   });
-  const saving = requested !== undefined && !requested.failedOver;
-  const value = requested && (saving || requested.failedOver === stored) ? requested.value : stored;
+  const value = requested ? requested.value : stored;
 
   const change = (update: (current: Value) => Value) => {
     const state = saves.current;
     const request = { value: update(state.latest?.value ?? value) };
     state.latest = request;
     setRequested(request);
+    setStoredAtFailure(undefined);
     onError('');
     state.chain = state.chain.then(async () => {
       let error = '';
@@ -39,9 +43,9 @@ export function useOrderedSaves<Value, Answer>(options: OrderedSaves<Value, Answ
       if (state.latest !== request) return;
       if (state.answer) onSaved(state.answer);
       state.latest = state.answer = undefined;
-      setRequested(error && keepsUnsaved ? { ...request, failedOver: stored } : undefined);
+      setRequested(error && keepsUnsaved ? { ...request, hasFailed: true } : undefined);
       if (error) onError(error);
     });
   };
-  return { value, saving, change };
+  return { value, saving: requested !== undefined && !requested.hasFailed, change };
 }

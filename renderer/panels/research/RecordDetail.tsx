@@ -18,7 +18,7 @@ function factsOf({
 }: ResearchRecord): Fact[] {
   return [
     { label: '来源', value: journal ?? MISSING },
-    { label: '发表', value: publishedAt ?? year ?? MISSING },
+    { label: '发表', value: publishedAt?.replace(/T\d.*/, '') ?? year ?? MISSING },
     { label: 'DOI', value: doi ?? MISSING },
     { label: 'PMID', value: pmid },
     { label: '被引', value: citedByCount ?? MISSING },
@@ -50,14 +50,7 @@ export function RecordDetail({ record, isSaved, onToggleSaved, onClose }: Record
       </header>
       <h2>{title}</h2>
       <p className="hint">{authors.join('，') || '作者信息缺失'}</p>
-      <Facts rows={factsOf(record)} />
-      <h3>摘要元数据</h3>
-      <p className={classNames(!abstract && 'hint')}>
-        {abstract ?? '该来源未返回摘要。Quillfen 不会根据题名补写摘要或研究结论。'}
-      </p>
-      <h3 className={tone ?? 'caution'}>{claimable ? '可用于题录引用' : '仅作为候选'}</h3>
-      <p className="hint">{provenance(record.officialVerification)}</p>
-      <footer>
+      <div className="research-actions">
         <TextButton onClick={onToggleSaved}>
           <BookmarkSimpleIcon weight={isSaved ? 'fill' : 'regular'} />
           {isSaved ? '移出依据库' : '保存到依据库'}
@@ -66,7 +59,14 @@ export function RecordDetail({ record, isSaved, onToggleSaved, onClose }: Record
           <ArrowSquareOutIcon />
           打开{evidenceGrade === 'publisher-verified' ? '期刊官网' : '题录/原文'}
         </TextButton>
-      </footer>
+      </div>
+      <Facts rows={factsOf(record)} />
+      <h3>摘要元数据</h3>
+      <p className={classNames(!abstract && 'hint')}>
+        {abstract ?? '该来源未返回摘要。Quillfen 不会根据题名补写摘要或研究结论。'}
+      </p>
+      <h3 className={tone ?? 'caution'}>{claimable ? '可用于题录引用' : '仅作为候选'}</h3>
+      <p className="hint">{provenance(record.officialVerification)}</p>
     </aside>
   );
 }

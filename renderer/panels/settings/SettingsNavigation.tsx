@@ -8,7 +8,7 @@ import { SearchField } from '../pieces/pieces.ts';
 import { ProviderDirectory } from './providers/ProviderDirectory.tsx';
 import { newCustomProvider } from './providers/provider-draft.ts';
 import type { ProviderEditor } from './providers/use-provider-editor.ts';
-import { type SectionId, sectionPanels, settingsSections } from './sections.ts';
+import { type SectionId, settingsSections } from './sections.ts';
 import { matchesSettingsSearch, searchText } from './settings-search.ts';
 
 interface SettingsNavigationProps {
@@ -21,8 +21,8 @@ export function SettingsNavigation({ section, providers, hasUpdate }: SettingsNa
   const shell = useShell();
   const settings = useShellState((state) => state.settings);
   const [search, setSearch] = useState('');
-  const foundSections = settingsSections.filter(
-    ({ id, group, keywords }) => id in sectionPanels && matchesSettingsSearch(search, [group, ...keywords]),
+  const foundSections = settingsSections.filter(({ group, keywords }) =>
+    matchesSettingsSearch(search, [group, ...keywords]),
   );
   const foundProviders = settings.providers.filter(({ name, model }) =>
     matchesSettingsSearch(search, ['模型服务', 'API', name, model]),

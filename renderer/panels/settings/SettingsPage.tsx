@@ -18,9 +18,9 @@ const providersHeading = {
   subtitle: `在线获取可用模型，也可手动配置；密钥由${secureStorageLabel}保护`,
 };
 
-function offeredSection(asked: string | undefined): SectionId | 'providers' {
+function knownSection(asked: string | undefined): SectionId | 'providers' {
   if (asked === 'providers') return asked;
-  return settingsSections.find(({ id }) => id === asked && id in sectionPanels)?.id ?? 'general';
+  return settingsSections.find(({ id }) => id === asked)?.id ?? 'general';
 }
 
 /** Covers the whole window. Drafts, typed keys and the update state live for as long as it is open. */
@@ -28,7 +28,7 @@ export function SettingsPage() {
   const shell = useShell();
   const page = useRef<HTMLDivElement>(null);
   // The shell holds the section, so that a shortcut or a link turns the page while it is open.
-  const section = offeredSection(useShellState((state) => state.settingsSection));
+  const section = knownSection(useShellState((state) => state.settingsSection));
   const providers = useProviderEditor(section === 'providers');
   const updates = useUpdates(section === 'updates');
   useLayerFocus(page);

@@ -92,8 +92,8 @@ export const settingsSections = [
 
 export type SectionId = (typeof settingsSections)[number]['id'];
 
-/** What each section shows, loaded on first use. The navigation lists exactly the sections that stand here. */
-export const sectionPanels: Partial<Record<SectionId, ComponentType>> = {
+/** What each section shows, loaded on first use.  */
+export const sectionPanels: Record<SectionId, ComponentType> = {
   general: surface(() => import('./GeneralSettings.tsx'), 'GeneralSettings'),
   appearance: surface(() => import('../../shell/appearance/AppearanceSettingsPanel.tsx'), 'AppearanceSettingsPanel'),
   shortcuts: surface(() => import('./ShortcutSettings.tsx'), 'ShortcutSettings'),

@@ -6,7 +6,6 @@ import { SurfaceBoundary } from '../../shell/Surface.tsx';
 import { useShell, useShellState } from '../../shell/shell-context.ts';
 import { selectTabs } from '../../shell/state/selectors.ts';
 import type { WorkspaceTab } from '../../shell/state/shell-state.ts';
-import { isOffered } from '../../shell/surfaces.ts';
 import { InspectorPanel } from '../inspector/InspectorPanel.tsx';
 import { PaneHandle } from './PaneHandle.tsx';
 import { workspaceEdge } from './pane-edges.ts';
@@ -24,7 +23,6 @@ function TabContent({ tab, visible }: TabProps) {
   if (tab.view === 'professional') return visible && <InspectorPanel />;
   if (tab.view === 'side-chat') return visible && <QuickChatPanel />;
   if (tab.view !== 'home') return <ToolPanel tool={tab.view} tab={tab} visible={visible} />;
-  if (!isOffered('browser')) return <StartPage />;
   return <ToolPanel tool="browser" tab={tab} visible={visible} startPage={<StartPage />} />;
 }
 

@@ -3,7 +3,6 @@ import type { ShortcutCommandId } from '../../../contracts/shortcuts.ts';
 import { shortcutHint } from '../../kit/kit.ts';
 import { useShell, useShellState } from '../../shell/shell-context.ts';
 import type { ToolView } from '../../shell/state/shell-state.ts';
-import { isOffered } from '../../shell/surfaces.ts';
 import { ViewIcon } from './ViewIcon.tsx';
 import { workspaceViews } from './views.ts';
 
@@ -23,23 +22,21 @@ export function StartPage() {
       <div className="empty">
         <GlobeIcon weight="light" />
         <h2>新标签页</h2>
-        {isOffered('browser') && <p>输入网址或搜索内容，也可以打开任务工具。</p>}
+        <p>输入网址或搜索内容，也可以打开任务工具。</p>
       </div>
       <div role="group" aria-label="右侧工作区功能">
-        {startEntries
-          .filter(({ view }) => view === 'side-chat' || isOffered(view))
-          .map(({ view, command }) => (
-            <button
-              key={view}
-              type="button"
-              className="row"
-              onClick={() => (view === 'side-chat' ? shell.openSideChat() : shell.openTool(view))}
-            >
-              <ViewIcon view={view} />
-              <span className="label">{workspaceViews[view].label}</span>
-              {command && <kbd>{shortcutHint(overrides, command)}</kbd>}
-            </button>
-          ))}
+        {startEntries.map(({ view, command }) => (
+          <button
+            key={view}
+            type="button"
+            className="row"
+            onClick={() => (view === 'side-chat' ? shell.openSideChat() : shell.openTool(view))}
+          >
+            <ViewIcon view={view} />
+            <span className="label">{workspaceViews[view].label}</span>
+            {command && <kbd>{shortcutHint(overrides, command)}</kbd>}
+          </button>
+        ))}
       </div>
     </div>
   );

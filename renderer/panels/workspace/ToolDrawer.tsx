@@ -6,7 +6,6 @@ import { SurfaceBoundary } from '../../shell/Surface.tsx';
 import { useShell, useShellState } from '../../shell/shell-context.ts';
 import { selectListedTask } from '../../shell/state/selectors.ts';
 import type { ToolView } from '../../shell/state/shell-state.ts';
-import { isOffered } from '../../shell/surfaces.ts';
 import { PaneHandle } from './PaneHandle.tsx';
 import { drawerEdge } from './pane-edges.ts';
 import { ToolPanel } from './ToolPanel.tsx';
@@ -30,7 +29,7 @@ function DrawerHeader({ tool, onClose }: { tool: ToolView; onClose: () => void }
     <header className="workspace-header">
       <TabStrip
         label="右侧工作区"
-        tabs={dockedTools.filter(isOffered).map(tabOf)}
+        tabs={dockedTools.map(tabOf)}
         activeId={tool}
         onActivate={shell.setBottomTool}
         onClose={onClose}

@@ -18,5 +18,5 @@ export function ToolPanel({ tool, ...place }: { tool: ToolView } & Omit<ToolPane
       </div>
     );
   }
-  return isStored && Panel && <Panel key={task.id} task={task} {...place} />;
+  return isStored && <Panel key={task.id} task={task} {...place} />;
 }

@@ -20,7 +20,6 @@ import {
 import { useShell, useShellState } from '../../shell/shell-context.ts';
 import { selectTabs } from '../../shell/state/selectors.ts';
 import type { TaskTabs, ToolView } from '../../shell/state/shell-state.ts';
-import { isOffered } from '../../shell/surfaces.ts';
 import { TabStrip } from './TabStrip.tsx';
 import { ViewIcon } from './ViewIcon.tsx';
 import { tabTitle } from './views.ts';
@@ -31,8 +30,11 @@ function TabMenu({ tabs, activeTabId }: TaskTabs) {
   const shell = useShell();
   const button = useRef<HTMLButtonElement>(null);
   const [menu, setMenu] = useState<{ place: Placement }>();
-  const opening = (label: string, tool: ToolView): MenuEntry =>
-    isOffered(tool) && { label, icon: <ViewIcon view={tool} />, run: () => shell.openTool(tool) };
+  const opening = (label: string, tool: ToolView): MenuEntry => ({
+    label,
+    icon: <ViewIcon view={tool} />,
+    run: () => shell.openTool(tool),
+  });
   const entries: MenuEntry[] = [
     ...tabs.map((tab) => ({
       label: tabTitle(tab),

@@ -1,11 +1,9 @@
 import type { AttachmentRecord } from '../../../contracts/task.ts';
-import { fileManagerLabel } from '../../kit/kit.ts';
+import { attachmentLimitNotice, fileManagerLabel, hasSamePath, mergeAttachments } from '../../kit/kit.ts';
 import { demoMarkdownPreview } from '../demo/demo-task.ts';
 import { findTask, selectShownTaskId } from '../state/selectors.ts';
-import { isOffered } from '../surfaces.ts';
 import type { Basics } from './basics.ts';
 
-const MAX_ATTACHMENTS = 8;
 const MARKDOWN_PATH = /\.(md|mdown)$/i;
 
 /** The requests that open a path answer the system's error text, empty on success. */
@@ -23,7 +21,7 @@ export function fileOperations(shell: Basics) {
   }
 
   async function openInMarkdownViewer(path: string, taskId: string): Promise<boolean> {
-    if (!MARKDOWN_PATH.test(path) || !isOffered('markdownViewer')) return false;
+    if (!MARKDOWN_PATH.test(path)) return false;
     const preview =
       (await window.quillfen?.readWorkspaceFile(path, taskId)) ?? demoMarkdownPreview(findTask(get(), taskId), path);
     if (preview.kind !== 'text') return false;
@@ -60,16 +58,19 @@ export function fileOperations(shell: Basics) {
         if (!taskId) throw new Error('请先打开项目文件夹，再新建任务。');
         const chosen = await window.quillfen.chooseAttachments();
         if (chosen.length === 0) return;
-        const room = Math.max(0, MAX_ATTACHMENTS - (get().nextTurnAttachments[taskId]?.length ?? 0));
-        const added = chosen.slice(0, room).map((file) => ({ ...file, id: crypto.randomUUID() }));
-        shell.changeAttachments(taskId, (attachments) => [...attachments, ...added]);
+        const queued = get().nextTurnAttachments[taskId] ?? [];
+        const records = chosen.map((file) => ({ ...file, id: crypto.randomUUID() }));
+        const { merged, isOverLimit } = mergeAttachments(queued, records);
+        const added = merged.length - queued.length;
+        shell.changeAttachments(taskId, () => merged);
         shell.closePage('library');
-        if (added.length > 0) shell.showToast(`已将 ${added.length} 个文件加入当前任务输入框`);
-        else shell.showToast(`单轮最多添加 ${MAX_ATTACHMENTS} 个附件，请分批处理`, 'failure');
+        if (added > 0) shell.showToast(`已将 ${added} 个文件加入当前任务输入框`);
+        else if (isOverLimit) shell.showToast(attachmentLimitNotice, 'failure');
+        else shell.showToast(`已在下一轮附件中：${chosen.map(({ name }) => name).join('、')}`);
       }),
     reuseAttachment: (taskId: string, attachment: AttachmentRecord) => {
       const queued = get().nextTurnAttachments[taskId] ?? [];
-      if (queued.some(({ path }) => path.toLowerCase() === attachment.path.toLowerCase())) {
+      if (hasSamePath(queued, attachment)) {
         return shell.showToast(`已在下一轮附件中：${attachment.name}`);
       }
       shell.changeAttachments(taskId, (attachments) => [...attachments, { ...attachment, id: crypto.randomUUID() }]);

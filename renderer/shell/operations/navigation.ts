@@ -5,26 +5,31 @@ import { selectShownTaskId } from '../state/selectors.ts';
 import type { CustomizeTab, FullPage, PaletteMode, TaskDialog } from '../state/shell-state.ts';
 import type { ShellStore, StateChange } from '../state/shell-store.ts';
 import { flagsOfView } from '../state/workspace-tabs.ts';
-import { isOffered } from '../surfaces.ts';
+
+/** What the user asks of a task has to show, so whatever covers the task gives way. */
+export const taskInFront: StateChange = { page: undefined, settingsSection: undefined, accountOpen: false };
 
 export function navigationOperations({ get, set }: ShellStore) {
   const selectTask = (taskId: string, also: StateChange = {}) =>
     set((state) => ({ selectedId: taskId, ...reopenApprovals(state, taskId), ...also }));
 
-  const openPage = (page: FullPage, also: StateChange = {}) => {
-    if (isOffered(page)) set({ page, ...flagsOfView(), outputPanelOpen: false, bottomTool: undefined, ...also });
-  };
+  /** For a task that the user has asked to see. */
+  const goToTask = (taskId: string, also: StateChange = {}) =>
+    selectTask(taskId, { ...taskInFront, toolView: undefined, ...also });
 
-  /** Closes the open page if it is one of those named, or whichever it is when none is named. */
-  const closePage = (...pages: FullPage[]) =>
-    set(({ page }) => (pages.length === 0 || (page && pages.includes(page)) ? { page: undefined } : {}));
+  const openPage = (page: FullPage, also: StateChange = {}) =>
+    set({ ...taskInFront, page, ...flagsOfView(), outputPanelOpen: false, bottomTool: undefined, ...also });
+
+  /** With a name, only that page is closed. */
+  const closePage = (named?: FullPage) => set(({ page }) => (!named || named === page ? { page: undefined } : {}));
 
   return {
     selectTask,
+    goToTask,
     closePage,
     navigateHistory: (step: -1 | 1) => {
       const entry = findHistoryEntry(get(), step);
-      if (entry) selectTask(entry.id, { history: { ...get().history, index: entry.index }, toolView: undefined });
+      if (entry) goToTask(entry.id, { history: { ...get().history, index: entry.index } });
     },
     /** Goes round; from a task outside the list it counts from the first. */
     stepThroughTasks: (tasks: readonly Task[], step: -1 | 1) => {
@@ -34,7 +39,7 @@ export function navigationOperations({ get, set }: ShellStore) {
         tasks.findIndex(({ id }) => id === shownId),
       );
       const task = tasks.at((index + step) % tasks.length);
-      if (task) selectTask(task.id, { toolView: undefined });
+      if (task) goToTask(task.id);
     },
 
     openCustomize: (tab: CustomizeTab = get().customizeTab) => openPage('customize', { customizeTab: tab }),
@@ -45,25 +50,21 @@ export function navigationOperations({ get, set }: ShellStore) {
     openAutomations: (taskId?: string) => openPage('automations', { automationTaskId: taskId }),
     openGoal: () => openPage('goal'),
 
-    openSettings: (section = 'general') => {
-      if (isOffered('settings')) set({ settingsSection: section, accountOpen: false });
-    },
+    openSettings: (section = 'general') => set({ settingsSection: section, accountOpen: false }),
     closeSettings: () => set({ settingsSection: undefined }),
-    openAccount: () => {
-      if (isOffered('account')) set({ accountOpen: true, settingsSection: undefined });
-    },
+    openAccount: () => set({ accountOpen: true, settingsSection: undefined }),
     closeAccount: () => set({ accountOpen: false }),
     openPalette: (mode: PaletteMode, query = get().palette?.query ?? '') => set({ palette: { mode, query } }),
     closePalette: () => set({ palette: undefined }),
-    openFind: () => set({ findOpen: true, palette: undefined }),
-    closeFind: () => set({ findOpen: false }),
+    openFind: () => set(({ findRequests }) => ({ findRequests: findRequests + 1, palette: undefined })),
+    closeFind: () => set({ findRequests: 0 }),
     showActivity: (activityOpen: boolean) => set({ activityOpen }),
     /** The view is a face of the sidebar, which a page hides. */
     toggleActivity: () =>
       set(({ activityOpen, sidebarOpen, page }) => ({
         activityOpen: !activityOpen || !sidebarOpen || page !== undefined,
         sidebarOpen: true,
-        page: undefined,
+        ...taskInFront,
       })),
     openDialog: (dialog: TaskDialog) => set({ dialog }),
     closeDialog: () => set({ dialog: undefined }),

@@ -3,7 +3,7 @@ import { selectRightAreaShown, selectRightPaneView, selectShownTaskId, selectTab
 import type { RightPaneView, ToolView, WorkspaceTab, WorkspaceTabDetails } from '../state/shell-state.ts';
 import type { ShellStore, StateChange } from '../state/shell-store.ts';
 import { flagsOfView, withNewTab, withTabs } from '../state/workspace-tabs.ts';
-import { isOffered } from '../surfaces.ts';
+import { taskInFront } from './navigation.ts';
 
 const PEEK_END_MS = 180;
 const WIDE_WINDOW_PX = 1280;
@@ -34,21 +34,15 @@ export function sidebarOperations({ get, set }: ShellStore) {
 }
 
 export function rightPaneOperations({ get, set }: ShellStore) {
-  // A page covers the right workspace, so asking for one of its views leaves the page.
-  const showView = (view: RightPaneView | undefined, also: StateChange = {}) => {
-    if (isOffered('rightWorkspace')) set({ ...showing(view), page: undefined, ...also });
-  };
-  const openTool = (view: ToolView) => {
-    if (isOffered(view)) showView(view);
-  };
+  const showView = (view: RightPaneView | undefined, also: StateChange = {}) =>
+    set({ ...showing(view), ...taskInFront, ...also });
+  const openTool = (view: ToolView) => showView(view);
   const closeRightWorkspace = () => set(closed);
 
   return {
     openTool,
     closeRightWorkspace,
     toggleTool: (view: ToolView) => (selectRightPaneView(get()) === view ? set(showing()) : openTool(view)),
-    /** Leaves the other views as they are; the inspector stays in front. */
-    setToolView: (toolView: ToolView | undefined) => set({ toolView }),
     toggleRightPane: () => (selectRightAreaShown(get()) ? closeRightWorkspace() : showView('professional')),
     toggleInspector: () => (get().inspectorOpen ? set({ inspectorOpen: false }) : showView('professional')),
     showHome: () => showView('home'),
@@ -57,16 +51,13 @@ export function rightPaneOperations({ get, set }: ShellStore) {
     /** Returns to the current conversation. */
     resumeSideChat: (seed = get().quickChatSeed) => showView('side-chat', { quickChatSeed: seed }),
     setQuickChatTaskId: (quickChatTaskId: string) => set({ quickChatTaskId }),
-    consumeQuickChatSeed: () => set({ quickChatSeed: '' }),
+    seedQuickChat: (quickChatSeed: string) => set({ quickChatSeed }),
     toggleOutputPanel: () => set(({ outputPanelOpen }) => ({ outputPanelOpen: !outputPanelOpen })),
     resizeRightWorkspace: (rightWorkspaceWidth: number) => set({ rightWorkspaceWidth }),
     toggleRightWorkspaceExpanded: () => set((state) => ({ rightWorkspaceExpanded: !state.rightWorkspaceExpanded })),
 
     setBottomTool: (bottomTool: ToolView | undefined) => set({ bottomTool }),
-    toggleBottomPanel: () => {
-      const first = isOffered('terminal') ? 'terminal' : 'files';
-      if (isOffered('toolDrawer')) set(({ bottomTool }) => ({ bottomTool: bottomTool ? undefined : first }));
-    },
+    toggleBottomPanel: () => set(({ bottomTool }) => ({ bottomTool: bottomTool ? undefined : 'terminal' })),
     resizeToolDrawer: (toolDrawerHeight: number) => set({ toolDrawerHeight }),
   };
 }

@@ -34,6 +34,6 @@ export function recordOperations({ get, set }: ShellStore) {
       set(({ initialPrompts }) => ({ initialPrompts: { ...initialPrompts, [taskId]: prompt } })),
     consumeInitialPrompt: (taskId: string) =>
       set(({ initialPrompts }) => ({ initialPrompts: without(initialPrompts, [taskId]) })),
-    notePromptDraft: (promptHasText: boolean) => set({ promptHasText }),
+    notePromptDraft: (promptDraft: string) => set({ promptDraft }),
   };
 }

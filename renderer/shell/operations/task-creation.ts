@@ -7,6 +7,7 @@ import type { ShellState } from '../state/shell-state.ts';
 import type { StateChange } from '../state/shell-store.ts';
 import type { Basics } from './basics.ts';
 import { without, withTasks } from './records.ts';
+import { taskInFront } from './navigation.ts';
 
 const MAX_PROMPT_LENGTH = 20_000;
 const TITLE_LENGTH = 48;
@@ -61,7 +62,7 @@ export function taskCreationOperations(shell: Basics) {
       ...withTasks([draft, ...tasks]),
       selectedId: draft.id,
       toolView: undefined,
-      page: undefined,
+      ...taskInFront,
     }));
     return storeTask(draft, title);
   }

@@ -79,7 +79,7 @@ export function taskOperations(shell: Basics) {
         if (isRunning(task)) throw new Error('任务正在运行，请停止后再创建分支');
         const fork = await requests().forkTask(task.id, messageId);
         shell.applyTaskUpdate(fork);
-        shell.selectTask(fork.id, { palette: undefined, toolView: undefined });
+        shell.goToTask(fork.id, { palette: undefined });
         shell.showToast(messageId ? '已从选定消息创建任务分支' : '已创建独立任务分支');
       }),
     deleteTask: async (taskId: string) => {

@@ -68,10 +68,7 @@ function useRows(mode: PaletteMode, input: string): { rows: Row[]; busy: boolean
   const { results, busy } = useTaskSearch(useShellState(selectTaskLists).topLevel, mode === 'tasks' ? input : '');
 
   if (mode === 'tasks') {
-    const open = (taskId: string) => {
-      shell.selectTask(taskId, { palette: undefined, toolView: undefined });
-      shell.closePage('customize');
-    };
+    const open = (taskId: string) => shell.goToTask(taskId, { palette: undefined });
     return {
       rows: results.map((result) => ({
         key: result.taskId,

@@ -29,8 +29,6 @@ import type { Task } from '../../../contracts/task.ts';
 import { shellLabel } from '../../kit/kit.ts';
 import type { Shell } from '../shell.ts';
 import { selectTaskLists } from '../state/selectors.ts';
-import type { ToolView } from '../state/shell-state.ts';
-import { isOffered, type SurfaceId } from '../surfaces.ts';
 
 export interface PaletteCommand {
   id: string;
@@ -39,7 +37,6 @@ export interface PaletteCommand {
   icon: Icon;
   /** The command whose first key combination is shown. */
   shortcut?: ShortcutCommandId;
-  needs?: SurfaceId | ToolView;
   keepsOpen?: boolean;
   run: () => unknown;
 }
@@ -52,7 +49,6 @@ function taskCommands(shell: Shell): PaletteCommand[] {
       topLevel.filter(({ id, archivedAt }) => !archivedAt && visibleIds.has(id)),
       direction,
     );
-    shell.closePage('customize');
   };
   return [
     {
@@ -70,7 +66,6 @@ function taskCommands(shell: Shell): PaletteCommand[] {
       detail: '不离开当前任务发起一个轻量对话',
       icon: ChatIcon,
       shortcut: 'quickChat',
-      needs: 'rightWorkspace',
       run: () => shell.openSideChat(),
     },
     {
@@ -87,7 +82,6 @@ function taskCommands(shell: Shell): PaletteCommand[] {
       label: '浏览当前任务文件',
       detail: '浏览和检索当前任务绑定的工作区',
       icon: FilesIcon,
-      needs: 'files',
       run: () => shell.openTool('files'),
     },
     {
@@ -151,7 +145,6 @@ function pageCommands(shell: Shell, selectedTask: Task): PaletteCommand[] {
       detail: `打开当前任务的 ${shellLabel} 会话`,
       icon: TerminalWindowIcon,
       shortcut: 'toggleTerminal',
-      needs: 'terminal',
       run: () => shell.openTool('terminal'),
     },
     {
@@ -160,7 +153,6 @@ function pageCommands(shell: Shell, selectedTask: Task): PaletteCommand[] {
       detail: '检查、暂存、撤销或提交 Git 更改',
       icon: GitDiffIcon,
       shortcut: 'reviewChanges',
-      needs: 'changes',
       run: () => shell.openTool('changes'),
     },
     {
@@ -168,7 +160,6 @@ function pageCommands(shell: Shell, selectedTask: Task): PaletteCommand[] {
       label: '管理任务目标与计划',
       detail: selectedTask.goal?.objective || '设置持久目标和结构化执行计划',
       icon: TargetIcon,
-      needs: 'goal',
       run: shell.openGoal,
     },
     {
@@ -176,7 +167,6 @@ function pageCommands(shell: Shell, selectedTask: Task): PaletteCommand[] {
       label: '打开自动化',
       detail: '管理定时任务与后台收件箱',
       icon: ClockClockwiseIcon,
-      needs: 'automations',
       run: () => shell.openAutomations(),
     },
     {
@@ -184,7 +174,6 @@ function pageCommands(shell: Shell, selectedTask: Task): PaletteCommand[] {
       label: '管理技能',
       detail: '查看、启用或安装专业技能',
       icon: PuzzlePieceIcon,
-      needs: 'customize',
       run: () => shell.openCustomize('skills'),
     },
     {
@@ -192,7 +181,6 @@ function pageCommands(shell: Shell, selectedTask: Task): PaletteCommand[] {
       label: '打开研究依据库',
       detail: '检索文献、报告、权威资源与专业术语',
       icon: BookOpenTextIcon,
-      needs: 'research',
       run: () => shell.openResearch(),
     },
   ];
@@ -215,7 +203,6 @@ function windowCommands(shell: Shell): PaletteCommand[] {
       detail: '显示或收起右侧研究依据与专业技能',
       icon: SquareSplitHorizontalIcon,
       shortcut: 'toggleInspector',
-      needs: 'rightWorkspace',
       keepsOpen: true,
       run: shell.toggleRightPane,
     },
@@ -225,7 +212,6 @@ function windowCommands(shell: Shell): PaletteCommand[] {
       detail: '模型服务、工作区、运行时与更新',
       icon: GearSixIcon,
       shortcut: 'settings',
-      needs: 'settings',
       run: () => shell.openSettings('general'),
     },
     {
@@ -234,7 +220,6 @@ function windowCommands(shell: Shell): PaletteCommand[] {
       detail: '查找、自定义、禁用或重置命令键位',
       icon: KeyboardIcon,
       shortcut: 'keyboardShortcuts',
-      needs: 'settings',
       run: () => shell.openSettings('shortcuts'),
     },
     {
@@ -270,6 +255,6 @@ function windowCommands(shell: Shell): PaletteCommand[] {
 export function matchingCommands(shell: Shell, selectedTask: Task, input: string): PaletteCommand[] {
   const filter = input.trim().toLowerCase();
   return [...taskCommands(shell), ...pageCommands(shell, selectedTask), ...windowCommands(shell)].filter(
-    ({ needs, label, detail }) => (!needs || isOffered(needs)) && `${label} ${detail}`.toLowerCase().includes(filter),
+    ({ label, detail }) => `${label} ${detail}`.toLowerCase().includes(filter),
   );
 }

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { Task } from '../../../contracts/task.ts';
-import { createTaskRecord, isRunning } from '../../kit/kit.ts';
+import { createTaskRecord, isRunning, useStableCallback } from '../../kit/kit.ts';
 import type { Shell } from '../shell.ts';
 import { useShell, useShellState } from '../shell-context.ts';
 import { findTask } from '../state/selectors.ts';
@@ -37,6 +37,7 @@ export function useQuickChat() {
   const task = useShellState((state) => findTask(state, state.quickChatTaskId));
   const [input, setInput] = useState('');
   const [sending, setSending] = useState(false);
+  const unsentText = useStableCallback(() => input);
   const running = task !== undefined && isRunning(task);
 
   useEffect(() => {
@@ -44,11 +45,16 @@ export function useQuickChat() {
       const seed = shell.store.get().quickChatSeed;
       if (!seed) return;
       setInput(seed);
-      shell.consumeQuickChatSeed();
+      shell.seedQuickChat('');
     };
     takeSeed();
-    return shell.store.subscribe(takeSeed);
-  }, [shell]);
+    const stopTaking = shell.store.subscribe(takeSeed);
+    return () => {
+      stopTaking();
+      // An unsent question is there again when the user comes back to the panel.
+      shell.seedQuickChat(unsentText());
+    };
+  }, [shell, unsentText]);
 
   const send = async () => {
     const prompt = input.trim();

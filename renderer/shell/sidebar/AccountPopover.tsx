@@ -24,7 +24,6 @@ import {
   vaultSyncSummary,
 } from '../../kit/kit.ts';
 import { useShell, useShellState } from '../shell-context.ts';
-import { isOffered } from '../surfaces.ts';
 import { SidebarMenu } from './SidebarMenu.tsx';
 
 const POPOVER_WIDTH_PX = 288;
@@ -62,13 +61,7 @@ function SyncSummary({ vault, onOpenAccount }: { vault: VaultState; onOpenAccoun
   };
 
   return (
-    <button
-      type="button"
-      className="row tall"
-      role="menuitem"
-      disabled={syncing || !isOffered('account')}
-      onClick={syncNow}
-    >
+    <button type="button" className="row tall" role="menuitem" disabled={syncing} onClick={syncNow}>
       {syncing ? <Spinner /> : <Sign className={classNames('icon', vaultPhaseTones[vault.phase])} />}
       <span className="label">
         {syncing ? '正在写入加密快照' : title}
@@ -106,13 +99,10 @@ export function AccountPopover(layer: Pick<PopoverProps, 'place' | 'opener' | 'o
       </header>
       <hr />
       <SyncSummary vault={vault} onOpenAccount={openAccount} />
-      {isOffered('account') &&
-        accountEntries.map(([label, Sign]) => (
-          <MenuItem key={label} label={label} icon={<Sign />} leadsOn run={openAccount} />
-        ))}
-      {isOffered('settings') && (
-        <MenuItem label="应用设置" icon={<GearSixIcon />} leadsOn run={leaveFor(() => shell.openSettings())} />
-      )}
+      {accountEntries.map(([label, Sign]) => (
+        <MenuItem key={label} label={label} icon={<Sign />} leadsOn run={openAccount} />
+      ))}
+      <MenuItem label="应用设置" icon={<GearSixIcon />} leadsOn run={leaveFor(() => shell.openSettings())} />
       <hr />
       <p className="note sign">
         <LockKeyIcon />
@@ -143,11 +133,9 @@ export function AccountRow() {
         </span>
         <CaretUpIcon className="icon caret" />
       </button>
-      {isOffered('settings') && (
-        <IconButton label="设置" onClick={() => shell.openSettings()}>
-          <GearSixIcon />
-        </IconButton>
-      )}
+      <IconButton label="设置" onClick={() => shell.openSettings()}>
+        <GearSixIcon />
+      </IconButton>
       {opener && (
         <AccountPopover
           place={placeBelow(measureBox(opener), 'left')}

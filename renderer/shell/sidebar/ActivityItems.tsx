@@ -83,7 +83,7 @@ export const ActivityTaskItem = memo(function ActivityTaskItem({
   };
   const open = () => {
     shell.markTaskRead(task);
-    shell.selectTask(task.id, { toolView: undefined });
+    shell.goToTask(task.id);
   };
   const readButton = item.unread && (
     <IconButton className="small" label="标为已读" onClick={() => shell.markTaskRead(task)}>

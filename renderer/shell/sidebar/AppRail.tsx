@@ -20,7 +20,6 @@ import type { Shell } from '../shell.ts';
 import { useShell, useShellState } from '../shell-context.ts';
 import { selectShownTaskId } from '../state/selectors.ts';
 import type { FullPage } from '../state/shell-state.ts';
-import { isOffered } from '../surfaces.ts';
 import { AccountPopover, Avatar } from './AccountPopover.tsx';
 import { SidebarMenu } from './SidebarMenu.tsx';
 
@@ -37,16 +36,16 @@ const flyouts = [
     Sign: CompassIcon,
     entries: (shell: Shell): MenuEntry[] => [
       { label: '项目', icon: <FolderOpenIcon />, run: () => void shell.openProjectAndStartTask() },
-      isOffered('research') && { label: '专业检索', icon: <BookOpenTextIcon />, run: () => shell.openResearch() },
+      { label: '专业检索', icon: <BookOpenTextIcon />, run: () => shell.openResearch() },
       { label: '活动', icon: <BellIcon />, run: shell.toggleActivity },
-      isOffered('files') && { label: '文件', icon: <FilesIcon />, run: () => shell.openTool('files') },
+      { label: '文件', icon: <FilesIcon />, run: () => shell.openTool('files') },
     ],
   },
   {
     label: '帮助',
     Sign: QuestionIcon,
     entries: (shell: Shell): MenuEntry[] => [
-      isOffered('settings') && { label: '设置与快捷键', icon: <GearSixIcon />, run: () => shell.openSettings() },
+      { label: '设置与快捷键', icon: <GearSixIcon />, run: () => shell.openSettings() },
       { label: '关于 Quillfen', icon: <InfoIcon />, run: () => void shell.showAbout() },
     ],
   },
@@ -89,13 +88,11 @@ export function AppRail({ onHome }: { onHome: () => void }) {
       <IconButton label="首页" tooltipPlacement="down" {...goingTo(undefined, goHome)}>
         <HouseIcon className="icon large" weight={activePage ? 'regular' : 'fill'} />
       </IconButton>
-      {railPages
-        .filter(({ page }) => isOffered(page))
-        .map(({ page, label, Sign, open: openPage }) => (
-          <IconButton key={page} label={label} tooltipPlacement="down" {...goingTo(page, () => openPage(shell))}>
-            <Sign className="icon large" weight={activePage === page ? 'fill' : 'regular'} />
-          </IconButton>
-        ))}
+      {railPages.map(({ page, label, Sign, open: openPage }) => (
+        <IconButton key={page} label={label} tooltipPlacement="down" {...goingTo(page, () => openPage(shell))}>
+          <Sign className="icon large" weight={activePage === page ? 'fill' : 'regular'} />
+        </IconButton>
+      ))}
       {flyouts.map(({ label, Sign }) => (
         <IconButton key={label} {...opening(label)}>
           <Sign className="icon large" />

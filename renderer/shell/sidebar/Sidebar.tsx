@@ -19,7 +19,6 @@ import {
   selectSidebarPeeking,
 } from '../state/selectors.ts';
 import type { FullPage } from '../state/shell-state.ts';
-import { isOffered } from '../surfaces.ts';
 import { AccountRow } from './AccountPopover.tsx';
 import { ActivityView } from './ActivityView.tsx';
 import { AppRail } from './AppRail.tsx';
@@ -67,7 +66,6 @@ function BrandRow() {
 
 function PageLink({ page, onOpen, children }: { page: FullPage; onOpen: () => void; children: ReactNode }) {
   const current = useShellState((state) => state.page === page);
-  if (!isOffered(page)) return null;
   return (
     <button type="button" className="row" aria-current={current ? 'page' : undefined} onClick={onOpen}>
       {children}

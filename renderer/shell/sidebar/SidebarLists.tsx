@@ -3,7 +3,6 @@ import { useRef, useState } from 'react';
 import { IconButton } from '../../kit/kit.ts';
 import { useReadMarks, useShell, useShellState } from '../shell-context.ts';
 import { selectActiveTasks, selectArchivedTasks } from '../state/selectors.ts';
-import { isOffered } from '../surfaces.ts';
 import { type SidebarPreferences, useSidebarPreferences } from './preferences.ts';
 import { useRowSlides } from './row-slides.ts';
 import { SHORT_LIST_LENGTH, ShowAllButton } from './ShowAllButton.tsx';
@@ -183,12 +182,10 @@ export function SidebarLists({ folderOver, ...archive }: ArchivePanelProps & { f
         <ProjectSection {...shared} folderOver={folderOver} />
         <RecentSection {...shared} />
         <ArchivePanel {...archive} />
-        {isOffered('files') && (
-          <button type="button" className="row" onClick={() => shell.openTool('files')}>
-            <HardDrivesIcon />
-            <span className="label">本地文件</span>
-          </button>
-        )}
+        <button type="button" className="row" onClick={() => shell.openTool('files')}>
+          <HardDrivesIcon />
+          <span className="label">本地文件</span>
+        </button>
       </div>
       <SidebarHoverPreview rows={container} />
     </SidebarDragContext>

@@ -31,7 +31,6 @@ import {
 import type { Shell } from '../shell.ts';
 import { useShell } from '../shell-context.ts';
 import { findTask, isChangedSinceRead } from '../state/selectors.ts';
-import { isOffered } from '../surfaces.ts';
 import { SidebarMenu } from './SidebarMenu.tsx';
 
 const MENU_WIDTH_PX = 228;
@@ -66,9 +65,9 @@ function rootEntries(shell: Shell, task: Task, showCopyPage: () => void): MenuEn
     'separator',
     { label: '分享', icon: <ExportIcon />, run: () => void shell.shareTask(taskId) },
     { label: '复制', icon: <CopyIcon />, leadsOn: true, keepsOpen: true, run: showCopyPage },
-    isOffered('rightWorkspace') && { label: '在侧边聊天中打开', icon: <ChatIcon />, run: openInSideChat },
+    { label: '在侧边聊天中打开', icon: <ChatIcon />, run: openInSideChat },
     { label: '创建分支…', icon: <GitBranchIcon />, disabled: running, run: () => void shell.forkTask(task) },
-    isOffered('automations') && {
+    {
       label: '添加自动化…',
       icon: <ClockClockwiseIcon />,
       run: () => shell.openAutomations(taskId),

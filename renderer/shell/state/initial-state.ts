@@ -46,7 +46,7 @@ export function initialState(): ShellState {
     nextTurnAttachments: {},
     initialPrompts: {},
     creatingTaskIds: [],
-    promptHasText: false,
+    promptDraft: '',
     sharingTaskId: '',
     deleting: false,
     closedApprovalIds: [],
@@ -56,7 +56,7 @@ export function initialState(): ShellState {
     customizeTab: 'plugins',
     researchSeed: '',
     accountOpen: false,
-    findOpen: false,
+    findRequests: 0,
     activityOpen: false,
 
     sidebarPeek: false,

@@ -2,7 +2,6 @@ import { isUnreadRun } from '../../../contracts/automations.ts';
 import type { PublicProvider, RecentWorkspace } from '../../../contracts/settings.ts';
 import type { Task } from '../../../contracts/task.ts';
 import { createTaskRecord, inProject, isMacPlatform, newestFirst } from '../../kit/kit.ts';
-import { isOffered } from '../surfaces.ts';
 import type { ReadMarks, RightPaneView, ShellState, TaskTabs } from './shell-state.ts';
 
 /** Stands for the selected task while there is none, so that every component always has a task. */
@@ -92,7 +91,6 @@ export function selectActivityUnread(state: ShellState): number {
 }
 
 function flaggedView({ inspectorOpen, toolView, sideChatOpen, homeOpen }: ShellState): RightPaneView | undefined {
-  if (!isOffered('rightWorkspace')) return undefined;
   if (inspectorOpen) return 'professional';
   return toolView ?? (sideChatOpen ? 'side-chat' : homeOpen ? 'home' : undefined);
 }

@@ -54,7 +54,8 @@ interface TaskWork {
   initialPrompts: Record<string, string>;
   /** Tasks that show already but have no stored record yet. */
   creatingTaskIds: string[];
-  promptHasText: boolean;
+  /** The text of the prompt box, which outlasts the pages that take the composer's place. */
+  promptDraft: string;
   sharingTaskId: string;
   deleting: boolean;
   approvalPrompt?: { taskId: string; approvalId: string };
@@ -75,7 +76,8 @@ interface Navigation {
   settingsSection?: string;
   accountOpen: boolean;
   palette?: { mode: PaletteMode; query: string };
-  findOpen: boolean;
+  /** How often the find bar was asked for since it opened; 0 while it is closed. */
+  findRequests: number;
   activityOpen: boolean;
   dialog?: TaskDialog;
   markdownPreview?: { preview: WorkspacePreview; taskId: string };

@@ -13,7 +13,6 @@ import {
   TreeStructureIcon,
 } from '@phosphor-icons/react';
 import { failureText, IconButton, Menu, type MenuEntry, professionalProfiles } from '../../kit/kit.ts';
-import { isOffered } from '../../shell/surfaces.ts';
 import { useMenuButton } from '../use-menu-button.ts';
 import type { ComposerScope } from './composer-scope.ts';
 import { EnvironmentMenu } from './EnvironmentMenu.tsx';
@@ -32,7 +31,7 @@ export function AddMenu({ scope, environment, onChooseFiles }: AddMenuProps) {
   const [button, place] = useMenuButton('left');
   const entries = (): MenuEntry[] => [
     { label: '添加附件', icon: <PaperclipIcon />, run: onChooseFiles },
-    isOffered('goal') && { label: '目标 · 设置持续任务', icon: <TargetIcon />, run: scope.onGoal },
+    { label: '目标 · 设置持续任务', icon: <TargetIcon />, run: scope.onGoal },
     {
       label: task.interactionMode === 'plan' ? '退出计划模式' : '进入计划模式',
       icon: <ListChecksIcon />,
@@ -45,9 +44,9 @@ export function AddMenu({ scope, environment, onChooseFiles }: AddMenuProps) {
       icon: task.environment.mode === 'worktree' ? <TreeStructureIcon /> : <DesktopIcon />,
       run: () => openLayer('environment'),
     },
-    isOffered('files') && { label: '项目上下文', icon: <FilesIcon />, run: scope.onFiles },
+    { label: '项目上下文', icon: <FilesIcon />, run: scope.onFiles },
     { label: `专业模式 · ${task.professionalProfile}`, icon: <PlantIcon />, run: () => openLayer('profile') },
-    isOffered('customize') && { label: '技能', icon: <PuzzlePieceIcon />, run: scope.onSkills },
+    { label: '技能', icon: <PuzzlePieceIcon />, run: scope.onSkills },
     'separator',
     { label: '任务上下文', icon: <GaugeIcon />, run: () => openLayer('context') },
     { label: '推理设置', icon: <BrainIcon />, run: () => openLayer('reasoning') },

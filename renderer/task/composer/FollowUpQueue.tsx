@@ -23,7 +23,6 @@ import {
   modifierKeyLabel,
   TooltipButton,
 } from '../../kit/kit.ts';
-import { isOffered } from '../../shell/surfaces.ts';
 import { useMenuButton } from '../use-menu-button.ts';
 import type { ComposerScope } from './composer-scope.ts';
 import { type FollowUpActions, followUpActions, isQueueEnabled } from './follow-up-actions.ts';
@@ -132,7 +131,7 @@ function RowActions({ scope, message, actions, onEdit }: RowProps & { actions: F
   const directionLabel = running ? '调整方向' : '继续发送';
   const entries: MenuEntry[] = [
     { label: '编辑消息', icon: <PencilSimpleIcon />, run: onEdit },
-    isOffered('rightWorkspace') && {
+    {
       label: '在侧边聊天中打开',
       icon: <ChatIcon />,
       run: () => scope.onQuickChat(message.prompt),

@@ -22,7 +22,9 @@ export interface ComposerProps {
   onTask: (task: Task) => void;
   /** Changes the page's record as it is at that moment. */
   onChangeTask: (taskId: string, change: (task: Task) => Task) => void;
-  onDraft: (hasText: boolean) => void;
+  /** The text with which the prompt box starts: what `onDraft` last reported. */
+  draft: string;
+  onDraft: (text: string) => void;
   onToast: ShowToast;
   onUpdateSettings: (settings: PublicSettings) => void;
   onReview: (instructions?: string) => Promise<void> | void;

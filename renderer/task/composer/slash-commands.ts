@@ -25,7 +25,6 @@ import {
   TreeStructureIcon,
 } from '@phosphor-icons/react';
 import { shellLabel } from '../../kit/kit.ts';
-import { isOffered } from '../../shell/surfaces.ts';
 import type { ComposerScope } from './composer-scope.ts';
 import { togglePlanMode, toggleSpeed } from './preference-changes.ts';
 import { effortLabels } from './preferences.ts';
@@ -44,8 +43,6 @@ export interface SlashCommand {
   label: string;
   detail: string;
   icon: Icon;
-  /** The command is listed while the page offers this surface. */
-  leadsTo?: Parameters<typeof isOffered>[0];
   /** Takes the place of `detail` where it has something to say about the task at hand. */
   liveDetail?: (commands: CommandContext) => string | undefined;
   run: (commands: CommandContext) => void;
@@ -75,7 +72,6 @@ export const slashCommands: readonly SlashCommand[] = [
     label: '目标',
     detail: '设置要持续追求的目标',
     icon: TargetIcon,
-    leadsTo: 'goal',
     liveDetail: ({ scope }) => scope.task.goal?.objective,
     run: ({ scope }) => scope.onGoal(),
   },
@@ -138,7 +134,6 @@ export const slashCommands: readonly SlashCommand[] = [
     label: 'MCP',
     detail: '显示 MCP 服务器状态',
     icon: PlugsConnectedIcon,
-    leadsTo: 'settings',
     run: ({ scope }) => scope.onSettings('mcp'),
   },
   {
@@ -147,7 +142,6 @@ export const slashCommands: readonly SlashCommand[] = [
     label: '侧边',
     detail: '发起临时侧边对话',
     icon: ChatIcon,
-    leadsTo: 'rightWorkspace',
     run: ({ scope }) => scope.onQuickChat(),
   },
   {
@@ -172,7 +166,6 @@ export const slashCommands: readonly SlashCommand[] = [
     label: 'Git 只读审查',
     detail: '可在命令后补充审查要求',
     icon: GitPullRequestIcon,
-    leadsTo: 'changes',
     run: ({ scope }) => {
       scope.setPrompt('/review ');
       scope.focusPrompt();
@@ -216,7 +209,6 @@ export const slashCommands: readonly SlashCommand[] = [
     label: '项目文件',
     detail: '浏览、检索与预览当前项目',
     icon: FilesIcon,
-    leadsTo: 'files',
     run: ({ scope }) => scope.onFiles(),
   },
   {
@@ -225,7 +217,6 @@ export const slashCommands: readonly SlashCommand[] = [
     label: '任务终端',
     detail: `打开绑定当前环境的 ${shellLabel}`,
     icon: TerminalWindowIcon,
-    leadsTo: 'terminal',
     run: ({ scope }) => scope.onTerminal(),
   },
   {
@@ -234,7 +225,6 @@ export const slashCommands: readonly SlashCommand[] = [
     label: '变更审查',
     detail: '查看、撤销、暂存或提交改动',
     icon: GitDiffIcon,
-    leadsTo: 'changes',
     run: ({ scope }) => scope.onChanges(),
   },
   {
@@ -243,7 +233,6 @@ export const slashCommands: readonly SlashCommand[] = [
     label: '技能',
     detail: '管理专业能力与项目技能',
     icon: PuzzlePieceIcon,
-    leadsTo: 'customize',
     run: ({ scope }) => scope.onSkills(),
   },
   {
@@ -252,7 +241,6 @@ export const slashCommands: readonly SlashCommand[] = [
     label: '专业检索',
     detail: '打开文献、术语与权威来源',
     icon: BookOpenTextIcon,
-    leadsTo: 'research',
     run: ({ scope }) => scope.onResearch(),
   },
   {
@@ -261,14 +249,9 @@ export const slashCommands: readonly SlashCommand[] = [
     label: '自动化',
     detail: '管理定时与无人值守任务',
     icon: ClockClockwiseIcon,
-    leadsTo: 'automations',
     run: ({ scope }) => scope.onAutomations(),
   },
 ];
-
-export function offeredCommands(): SlashCommand[] {
-  return slashCommands.filter(({ leadsTo }) => !leadsTo || isOffered(leadsTo));
-}
 
 export function commandDetail(row: SlashCommand, commands: CommandContext): string {
   return row.liveDetail?.(commands) || row.detail;
@@ -276,11 +259,13 @@ export function commandDetail(row: SlashCommand, commands: CommandContext): stri
 
 /** The command that a prompt spells out exactly. */
 export function typedCommand(prompt: string): SlashCommand | undefined {
-  return offeredCommands().find(({ command }) => command === prompt.toLowerCase());
+  return slashCommands.find(({ command }) => command === prompt.toLowerCase());
 }
 
 export function runSlashCommand(row: SlashCommand, commands: CommandContext): void {
   commands.scope.setPrompt('');
+  // A command may take the composer off the page before it has reported its empty box.
+  commands.scope.onDraft('');
   row.run(commands);
 }
 

@@ -3,7 +3,7 @@
 import type { SkillSummary } from '../../../contracts/extensions.ts';
 import type { WorkspaceSearchHit } from '../../../contracts/workspace.ts';
 import { primarySlashCommandIds } from '../../kit/kit.ts';
-import { offeredCommands, type SlashCommand } from './slash-commands.ts';
+import { slashCommands, type SlashCommand } from './slash-commands.ts';
 
 const MAX_SLASH_SKILLS = 12;
 const MAX_SKILLS = 8;
@@ -30,7 +30,7 @@ export function slashSuggestions(
   skills: readonly SkillSummary[],
   detailOf: (command: SlashCommand) => string,
 ): Suggestion[] {
-  const commands = offeredCommands()
+  const commands = slashCommands
     .map((command) => ({ kind: 'command' as const, key: command.id, command, detail: detailOf(command) }))
     .filter(({ command, detail }) => holds(query, command.command, command.label, detail));
   return [
@@ -45,6 +45,15 @@ export function skillSuggestions(query: string, skills: readonly SkillSummary[],
     .filter((skill) => holds(query, skill.name, skill.displayName, skill.shortDescription))
     .slice(0, limit)
     .map((skill) => ({ kind: 'skill', key: skill.id, skill }));
+}
+
+/** A command that the prompt spells out or begins comes before entries that only mention its word. */
+export function likeliestSuggestion(prompt: string, entries: readonly Suggestion[]): number {
+  const typed = prompt.toLowerCase();
+  return Math.max(
+    0,
+    entries.findIndex((entry) => entry.kind === 'command' && entry.command.command.startsWith(typed)),
+  );
 }
 
 export function withFileMention(prompt: string, path: string): string {

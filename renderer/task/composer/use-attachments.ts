@@ -1,25 +1,8 @@
 import { type ClipboardEvent, type DragEvent, useEffect, useRef, useState } from 'react';
 import type { ChosenAttachment } from '../../../contracts/bridge.ts';
 import type { AttachmentRecord } from '../../../contracts/task.ts';
-import { failureText } from '../../kit/kit.ts';
+import { attachmentLimitNotice, failureText, mergeAttachments } from '../../kit/kit.ts';
 import type { ComposerScope } from './composer-scope.ts';
-
-const MAX_ATTACHMENTS = 8;
-const LIMIT_NOTICE = `单轮最多添加 ${MAX_ATTACHMENTS} 个附件，请分批处理`;
-
-export function hasSamePath(list: readonly ChosenAttachment[], { path }: ChosenAttachment): boolean {
-  return list.some((known) => known.path.toLowerCase() === path.toLowerCase());
-}
-
-function mergeAttachments(list: readonly AttachmentRecord[], incoming: readonly AttachmentRecord[]) {
-  const merged = [...list];
-  for (const record of incoming) {
-    if (hasSamePath(merged, record)) continue;
-    if (merged.length >= MAX_ATTACHMENTS) return { merged, isOverLimit: true };
-    merged.push(record);
-  }
-  return { merged, isOverLimit: false };
-}
 
 export type AttachmentIntake = ReturnType<typeof useAttachments>;
 
@@ -33,7 +16,7 @@ export function useAttachments({ task, attachments, requests, onAttachments, onT
     const records = chosen.map((record) => ({ ...record, id: crypto.randomUUID() }));
     const { isOverLimit } = mergeAttachments(lastSeenLists.current.get(task.id) ?? [], records);
     onAttachments(task.id, (list) => mergeAttachments(list, records).merged);
-    if (isOverLimit) onToast(LIMIT_NOTICE, 'failure');
+    if (isOverLimit) onToast(attachmentLimitNotice, 'failure');
     else if (notice) onToast(notice);
   };
 

@@ -8,7 +8,7 @@ export function useComposerScope(
   props: ComposerProps,
   promptBox: RefObject<HTMLTextAreaElement | null>,
 ): ComposerScope {
-  const [prompt, setPrompt] = useState('');
+  const [prompt, setPrompt] = useState(props.draft);
   const [layer, setLayer] = useState<ComposerLayer>();
   const [contextAction, setContextAction] = useState<ContextAction>();
   const family = useRequestFamily(props.onToast);
@@ -31,12 +31,13 @@ export function useComposerScope(
     if (initialPrompt) takeSeed(initialPrompt);
   }, [initialPrompt, props.task.id, takeSeed]);
 
-  const hasText = prompt.trim() !== '';
-  const reportDraft = useStableCallback(props.onDraft);
+  // Whoever asks for a new task is about to write.
   useEffect(() => {
-    reportDraft(hasText);
-    return () => reportDraft(false);
-  }, [hasText, reportDraft]);
+    if (props.creating) focusPrompt();
+  }, [props.creating, focusPrompt]);
+
+  const reportDraft = useStableCallback(props.onDraft);
+  useEffect(() => reportDraft(prompt), [prompt, reportDraft]);
 
   return {
     ...props,

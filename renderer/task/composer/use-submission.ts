@@ -2,7 +2,7 @@
 
 import { useEffect, useRef } from 'react';
 import type { AttachmentRecord } from '../../../contracts/task.ts';
-import { failureText, useStableCallback } from '../../kit/kit.ts';
+import { failureText, hasSamePath, useStableCallback } from '../../kit/kit.ts';
 import type { ComposerScope } from './composer-scope.ts';
 import {
   createFollowUp,
@@ -13,7 +13,6 @@ import {
   withRefusedTurn,
 } from './optimistic-task.ts';
 import { type CommandContext, runSlashCommand, typedCommand } from './slash-commands.ts';
-import { hasSamePath } from './use-attachments.ts';
 
 const ATTACHMENTS_ONLY_PROMPT = '请查看并处理附件。';
 const REVIEW_COMMAND = /^\/review(?:\s+([\s\S]*))?$/i;

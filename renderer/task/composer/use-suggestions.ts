@@ -5,6 +5,7 @@ import { failureText, useOutsidePress, useStableCallback } from '../../kit/kit.t
 import type { ComposerScope } from './composer-scope.ts';
 import { type CommandContext, commandDetail, runSlashCommand } from './slash-commands.ts';
 import {
+  likeliestSuggestion,
   readTrigger,
   type Suggestion,
   skillSuggestions,
@@ -27,8 +28,8 @@ export function useSuggestions(commands: CommandContext, intake: AttachmentIntak
   const files = useFileSearch(trigger?.kind === 'mention' ? trigger.query : '', scope.task.id);
 
   // The selection and the hidden flag last only as long as the text for which they were set.
-  const [list, setList] = useState({ prompt, index: 0, isHidden: false });
-  if (list.prompt !== prompt) setList({ prompt, index: 0, isHidden: false });
+  const [list, setList] = useState<{ prompt: string; index?: number; isHidden?: boolean }>({ prompt });
+  if (list.prompt !== prompt) setList({ prompt });
 
   const entriesOf: Record<TriggerKind, (query: string) => Suggestion[]> = {
     slash: (query) => slashSuggestions(query, skills, (command) => commandDetail(command, commands)),
@@ -36,7 +37,7 @@ export function useSuggestions(commands: CommandContext, intake: AttachmentIntak
     mention: () => files.hits.map((hit) => ({ kind: 'file', key: hit.path, hit })),
   };
   const entries = trigger ? entriesOf[trigger.kind](trigger.query) : [];
-  const selected = Math.min(list.index, entries.length - 1);
+  const selected = Math.min(list.index ?? likeliestSuggestion(prompt, entries), entries.length - 1);
   const isShown = !list.isHidden && (entries.length > 0 || files.isLoading);
   const hide = () => setList({ ...list, isHidden: true });
   useOutsidePress(isShown, ['.composer > .suggestions, .composer > textarea'], hide);

@@ -54,6 +54,8 @@ export function useTaskContext(scope: ComposerScope) {
 
   const compactContext = () =>
     perform('compact', '上下文压缩失败', async () => {
+      // The panel tells what is going on, and holds the button that stops it.
+      scope.openLayer('context');
       const { task: compacted, metrics } = await requests.compactTaskContext(taskId);
       onTask(compacted);
       if (shownTaskId() === taskId) {

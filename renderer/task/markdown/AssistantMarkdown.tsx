@@ -2,7 +2,7 @@
 
 import { CaretRightIcon } from '@phosphor-icons/react';
 import 'katex/dist/katex.min.css';
-import { memo, useId } from 'react';
+import { memo, useId, useState } from 'react';
 import Markdown from 'react-markdown';
 import { classNames } from '../../kit/kit.ts';
 import './markdown.css';
@@ -10,7 +10,7 @@ import { markdownElements } from './markdown-elements.tsx';
 import { type Plugins, REPORT_PLUGINS, TEXT_PLUGINS } from './markdown-plugins.ts';
 import { normalizeAssistantMarkdown } from './normalize-answer.ts';
 import { splitRetrievalSources } from './retrieval-sources.ts';
-import { splitStreamingBlocks } from './streaming-blocks.ts';
+import { needsWholeParse, splitStreamingBlocks } from './streaming-blocks.ts';
 import { usePacedText } from './use-paced-text.ts';
 
 export { normalizeAssistantMarkdown };
@@ -29,12 +29,15 @@ export const AssistantMarkdown = memo(({ content, ...presentation }: AssistantMa
 ));
 
 const Prose = memo(({ content, compact, streaming, verbatim }: AssistantMarkdownProps) => {
+  const [hasStreamed] = useState(streaming);
   const text = verbatim ? content : normalizeAssistantMarkdown(content);
   if (!text) return null;
   const { main, sources, title, count } = verbatim ? { main: text, count: 0 } : splitRetrievalSources(text);
+  // Blocks that were drawn while the text came stay as they are: parsing a long answer anew would freeze the page.
+  const isInBlocks = streaming || (hasStreamed && !needsWholeParse(main));
   return (
     <div className={classNames('prose', compact && 'compact')}>
-      {(streaming ? splitStreamingBlocks(main) : [main]).map((block, index) => (
+      {(isInBlocks ? splitStreamingBlocks(main) : [main]).map((block, index) => (
         <Block key={index} text={block} plugins={REPORT_PLUGINS} />
       ))}
       {sources && (

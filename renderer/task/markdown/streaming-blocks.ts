@@ -3,6 +3,14 @@ import { LIST_ITEM } from './retrieval-sources.ts';
 
 const FORMULA_FENCE = /^\s*\$\$[^$]*$/;
 
+/** Definitions of links and footnotes, fences that may hold other fences, and markup. */
+const REACHES_ACROSS_BLOCKS = /\]:|````|~~~|^\s*</m;
+
+/** Whether a part of the text may read differently once the other parts are known. */
+export function needsWholeParse(text: string): boolean {
+  return REACHES_ACROSS_BLOCKS.test(text);
+}
+
 /**
  * Cuts a text at the blank lines where its parts read the same alone as together: outside code, formulas and lists.
  * Text that is appended later can change only the last part, so the others need no second parse.

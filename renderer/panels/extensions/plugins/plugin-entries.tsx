@@ -71,17 +71,21 @@ export function ExtensionCard({ plugin, panel }: PluginProps) {
       remark={`v${plugin.version} · ${pluginSourceLabels[plugin.source]}`}
       description={plugin.description}
       action={<FolderActions plugin={plugin} panel={panel} openLabel="打开目录" />}
+      below={
+        plugin.hasMcp && (
+          <ul className="plugin-services">
+            {plugin.mcpServers.map((service) => (
+              <ServiceRow key={service.name} plugin={plugin} panel={panel} service={service} />
+            ))}
+          </ul>
+        )
+      }
     >
       <ul className="extension-marks">
         {plugin.skillCount > 0 && <li>{plugin.skillCount} 项技能</li>}
         {plugin.hasMcp && <li>{plugin.mcpServers.length} 个可接入服务</li>}
         {plugin.hasApp && <li>应用声明待配置</li>}
         {plugin.hasHooks && <li className="caution">钩子未执行</li>}
-      </ul>
-      <ul className="plugin-services">
-        {plugin.mcpServers.map((service) => (
-          <ServiceRow key={service.name} plugin={plugin} panel={panel} service={service} />
-        ))}
       </ul>
     </Entry>
   );

@@ -1,0 +1,68 @@
+// What both git services ask of a repository.
+
+import type { GitFileStatus, GitReviewFile } from '../../../contracts/git.ts';
+import { realPath } from '../paths.ts';
+import type { Git } from './git-runner.ts';
+
+/** A plain unified diff, whatever the user's settings say about outside diff programs, colours and prefixes. */
+export const PLAIN_DIFF = ['-U3', '--no-ext-diff', '--no-color', '--src-prefix=a/', '--dst-prefix=b/'];
+
+const STATUS_OF_LETTER: Record<string, GitFileStatus> = {
+  A: 'added',
+  D: 'deleted',
+  R: 'renamed',
+  C: 'copied',
+  T: 'type-changed',
+  '?': 'untracked',
+};
+
+/** The real path of the top folder; nothing outside a repository. */
+export async function findRepositoryRoot(git: Git): Promise<string | undefined> {
+  const { code, stdout } = await git.run(['rev-parse', '--show-toplevel'], { allowFailure: true });
+  return code === 0 ? realPath(stdout.toString().replace(/\n$/, '')) : undefined;
+}
+
+export const headCommitOf = (git: Git) => git.tryRead(['rev-parse', '--verify', 'HEAD']);
+
+export async function currentBranchOf(git: Git): Promise<string | undefined> {
+  // `--short` would answer "heads/main" where a tag has the branch's name.
+  return (await git.tryRead(['symbolic-ref', '--quiet', 'HEAD']))?.replace(/^refs\/heads\//, '');
+}
+
+/** The commit that a ref names. */
+export async function resolveCommit(git: Git, ref: string): Promise<string | undefined> {
+  return ref.startsWith('-') ? undefined : git.tryRead(['rev-parse', '--verify', `${ref}^{commit}`]);
+}
+
+/** Git lists no folders, except an untracked repository inside this one. */
+export const isNestedRepository = (listedPath: string) => listedPath.endsWith('/');
+
+export function statusFromCode(code: string): GitFileStatus {
+  if (code.includes('U') || code === 'AA' || code === 'DD') return 'conflicted';
+  return STATUS_OF_LETTER[code.replace(/[ .]/g, '').charAt(0)] ?? 'modified';
+}
+
+export function parsePorcelain(output: string): GitReviewFile[] {
+  const records = output.split('\0').values();
+  const files: GitReviewFile[] = [];
+  for (const record of records) {
+    if (record.length < 4) continue;
+    const code = record.slice(0, 2);
+    const untracked = code === '??';
+    files.push({
+      path: record.slice(3),
+      oldPath: /[RC]/.test(code) ? records.next().value : undefined,
+      status: statusFromCode(code),
+      staged: !untracked && code[0] !== ' ',
+      unstaged: code[1] !== ' ',
+      untracked,
+    });
+  }
+  return files;
+}
+
+/** Every changed and untracked file. A nested repository is no change of this one. */
+export async function readStatus(git: Git): Promise<GitReviewFile[]> {
+  const { stdout } = await git.run(['status', '--porcelain=v1', '-z', '--untracked-files=all']);
+  return parsePorcelain(stdout.toString()).filter(({ path }) => !isNestedRepository(path));
+}

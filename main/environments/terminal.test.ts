@@ -1,0 +1,148 @@
+import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import type { TerminalEvent } from '../../contracts/terminal.ts';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
+import { TerminalSessionManager } from './terminal.ts';
+
+const TASK = 'task-1';
+const PATIENCE = { timeout: 20_000 };
+/** Like R: it outlives Ctrl-C, and ends at the line "quit". */
+const STUBBORN = `sh -c 'trap "" INT TERM; echo 程序$$就绪; while read line; [ "$line" != quit ]; do echo "收到$line"; done'`;
+
+function openTerminal(SHELL = '/bin/bash', root = temporaryFolder(), workspace = temporaryFolder({ '子 目录/a': '' })) {
+  const greeting = 'echo 欢迎; PS1="提示符> "';
+  const HOME = temporaryFolder({ '.bash_profile': greeting, '.zshrc': greeting });
+  const env = { SHELL, HOME, PATH: process.env.PATH, LANG: 'C.UTF-8', npm_config_prefix: '/npm' };
+  const events: TerminalEvent[] = [];
+  const manager = new TerminalSessionManager(root, (event) => events.push(event), env);
+  onTestFinished(() => manager.dispose());
+  const inspect = () => manager.inspect(TASK, workspace);
+  const printed = (text: string | RegExp) => vi.waitFor(async () => {
+      const { output } = await inspect();
+      expect(output).toMatch(text);
+      return output;
+    }, PATIENCE);
+  return {
+    manager,
+    root,
+    workspace,
+    events,
+    inspect,
+    printed,
+    run: (command: string, timeoutMs?: number, signal?: AbortSignal) => manager.execute(TASK, workspace, command, timeoutMs, signal),
+    stubbornPid: async () => Number(/程序(\d+)就绪/.exec(await printed(/程序\d+就绪/))?.[1]),
+  };
+}
+
+const failureOf = (running: Promise<unknown>) => running.then(() => expect.unreachable(), (error: unknown) => error);
+const ended = (pid: number) => vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), PATIENCE);
+
+describe.each(['/bin/bash', '/bin/zsh'])('%s', (shell) => {
+  const testWithShell = test.skipIf(!existsSync(shell));
+
+  testWithShell('keeps folder and variables from command to command, in the order of sending', async () => {
+    const { run, workspace, inspect, events } = openTerminal(shell);
+    const results = await Promise.all([
+      run(`export CROP='冬"小麦'; cd '子 目录'; echo "it's"`),
+      run('echo "$CROP|$PAGER|$npm_config_prefix|$QUILLFEN_TASK_ID" >&2; (exit 7)'),
+    ]);
+    expect(results.map(({ code, stdout, cwd }) => [code, stdout.trim(), cwd])).toEqual([
+      [0, "it's", join(workspace, '子 目录')],
+      [7, '冬"小麦|cat||task-1', join(workspace, '子 目录')],
+    ]);
+    const { output, status } = await inspect();
+    expect([status, output.match(/终端会话/g)?.length, /VESK|TERMINAL_SCRIPT/.test(output)]).toEqual(['ready', 1, false]);
+    expect(events.map((event) => (event.type === 'data' ? event.data : '')).join('')).toBe(output);
+  });
+
+  testWithShell('goes on after a time-out, and after a command that ends the shell', async () => {
+    const { run, inspect } = openTerminal(shell);
+    await run('true');
+    const { sessionId } = await inspect();
+    expect(await failureOf(run('echo 开始; sleep 60', 1))).toMatchObject({
+      message: '命令运行超过 1 秒，已中断。',
+      result: { code: null, stdout: expect.stringContaining('开始') },
+    });
+    expect(await failureOf(run('exit 3'))).toMatchObject({ message: '终端会话已退出（代码 3）。', result: { code: 3 } });
+    expect(await inspect()).toMatchObject({ status: 'exited', output: expect.stringMatching(/退出码 3 ──\n$/) });
+    expect([(await run('echo 又好了')).stdout.trim(), (await inspect()).sessionId]).toEqual(['又好了', sessionId]);
+  });
+
+  testWithShell("types no command into the user's program that outlives Ctrl-C", async () => {
+    const { manager, run, printed, stubbornPid } = openTerminal(shell);
+    const usersCommand = failureOf(run(STUBBORN));
+    await stubbornPid();
+    expect(manager.interrupt(TASK)).toBe(true);
+
+    const stop = new AbortController();
+    const [late, stopped] = [run('echo 太迟', 1_000), run('echo 已停止', 60_000, stop.signal)].map(failureOf);
+    const patient = run('echo 轮到了');
+    stop.abort();
+    expect(await stopped).toMatchObject({ name: 'AbortError', nothingDone: true });
+    expect(await late).toMatchObject({ message: '终端当前已有命令正在运行。', nothingDone: true });
+
+    manager.write(TASK, '数据\r');
+    expect((await printed('收到数据')).match(/收到[^$]/g)).toHaveLength(1);
+    manager.write(TASK, 'quit\r');
+    expect(await usersCommand).toMatchObject({ name: 'AbortError' });
+    expect((await patient).stdout.trim()).toBe('轮到了');
+  });
+
+  testWithShell("ends the agent's program by force after its run has stopped", async () => {
+    const { run, stubbornPid } = openTerminal(shell);
+    const stop = new AbortController();
+    const command = failureOf(run(STUBBORN, 60_000, stop.signal));
+    const pid = await stubbornPid();
+    stop.abort();
+    expect(await command).toMatchObject({ name: 'AbortError' });
+    await ended(pid);
+    expect((await run('echo 空闲')).stdout.trim()).toBe('空闲');
+  });
+
+  testWithShell('takes its program, its queue and its files along when it is removed', async () => {
+    const { manager, run, stubbornPid, root, workspace } = openTerminal(shell);
+    const commands = [run(STUBBORN), run('echo 排队')].map(failureOf);
+    const pid = await stubbornPid();
+    rmSync(workspace, { recursive: true });
+    await manager.remove(TASK);
+    await Promise.all([...commands, ended(pid)]);
+    expect([existsSync(workspace), readdirSync(root), manager.hasActiveCommands()]).toEqual([false, [], false]);
+  });
+});
+
+test('keeps the end of a long transcript and the start of a long result; of a failure also its end', async () => {
+  const { run, inspect } = openTerminal();
+  const flood = `echo 开头; head -c 2200000 /dev/zero | tr '\\0' x; echo 结尾`;
+  const [succeeded, failed] = [await run(flood), await run(`${flood}; false`)];
+  expect([succeeded.stdout.length, failed.stdout.length]).toEqual([1_048_576, 1_048_576]);
+  expect([succeeded, failed].map(({ stdout }) => stdout.replace(/[x\s]+/g, '…'))).toEqual(['开头…', '开头…结尾…']);
+  const { output, truncated } = await inspect();
+  expect([output.length, truncated, output.slice(-50).includes('结尾')]).toEqual([2_097_152, true, true]);
+});
+
+test('comes back after a quit as a transcript, and goes on in its folder', async () => {
+  const first = openTerminal();
+  await first.run('cd 子*; echo 昨天');
+  await first.manager.dispose();
+  expect(readdirSync(first.root)).toEqual([`${TASK}.json`]);
+
+  const { inspect, run, manager, workspace } = openTerminal('/bin/bash', first.root, first.workspace);
+  expect(await inspect()).toMatchObject({ status: 'exited', recovered: true, output: expect.stringContaining('昨天') });
+  expect((await run('pwd')).stdout.trim()).toBe(join(workspace, '子 目录'));
+  expect(await manager.restart(TASK, workspace, 10, 1_000)).toMatchObject({ cwd: workspace, cols: 40, rows: 120 });
+  expect((await run('stty size')).stdout.trim()).toBe('120 40');
+});
+
+test('sets a corrupt file aside, starts one shell for simultaneous callers, and refuses bad input', async () => {
+  const { manager, inspect, run, root, workspace } = openTerminal('/bin/bash', temporaryFolder({ [`${TASK}.json`]: '{' }));
+  expect(await inspect()).toMatchObject({ output: '', recovered: false });
+  expect(readdirSync(root)).toEqual([expect.stringContaining('.json.invalid-')]);
+  expect([await manager.stop(TASK), manager.interrupt(TASK)]).toEqual([false, false]);
+  expect(() => manager.write(TASK, 'x')).toThrow('终端会话尚未启动。');
+  await expect(run(' ')).rejects.toThrow('命令不能为空。');
+  await expect(manager.inspect('../x', workspace)).rejects.toThrow('终端任务标识无效。');
+
+  const [a, b] = await Promise.all([manager.ensure(TASK, workspace), manager.ensure(TASK, workspace)]);
+  expect([a.pid, b.output.match(/终端会话/g)?.length]).toEqual([b.pid, 1]);
+});

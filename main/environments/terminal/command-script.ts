@@ -1,0 +1,49 @@
+// A command runs as a script that the task's shell sources, so that the shell keeps its folder and its variables. Marks
+// before and after the command's output say where it begins, how the command ended and where the shell then stands.
+
+export const startMark = (token: string) => `__VESK_START_${token}__`;
+export const donePrefix = (token: string) => `__VESK_DONE_${token}__`;
+
+export function posixQuote(text: string): string {
+  return `'${text.replaceAll("'", String.raw`'\''`)}'`;
+}
+
+/** A PowerShell expression for a text, which no quoting rule can misread. */
+function powerShellText(text: string): string {
+  return `([Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${Buffer.from(text).toString('base64')}')))`;
+}
+
+export function commandScript(command: string, token: string, cwd: string, platform = process.platform): string {
+  if (platform !== 'win32') {
+    return [
+      `cd -- ${posixQuote(cwd)}`,
+      '__vesk_ec=0',
+      `eval -- ${posixQuote(command)} || __vesk_ec=$?`,
+      String.raw`__vesk_pwd=$(printf '%s' "$PWD" | base64 | tr -d '\r\n')`,
+      String.raw`printf '\n${donePrefix(token)}%s|%s|__END__\n' "$__vesk_ec" "$__vesk_pwd"`,
+    ].join('\n');
+  }
+  return [
+    `Set-Location -LiteralPath ${powerShellText(cwd)}`,
+    '$global:LASTEXITCODE=$null',
+    '$__vesk_ec=0',
+    `try { Invoke-Expression ${powerShellText(command)}; $__vesk_ok=$?; if (-not $__vesk_ok) { $__vesk_ec=1 } elseif ($null -ne $LASTEXITCODE) { $__vesk_ec=[int]$LASTEXITCODE } } catch { Write-Error $_; $__vesk_ec=1 }`,
+    '$__vesk_pwd=[Convert]::ToBase64String([Text.Encoding]::UTF8.GetBytes((Get-Location).Path))',
+    `[Console]::WriteLine('${donePrefix(token)}' + $__vesk_ec + '|' + $__vesk_pwd + '|__END__')`,
+  ].join('; ');
+}
+
+export function scriptFileText(command: string, token: string, cwd: string, platform: NodeJS.Platform): string {
+  const mark = startMark(token);
+  const opening = platform === 'win32' ? `[Console]::WriteLine('${mark}'); ` : `printf '%s\\n' '${mark}'\n`;
+  return opening + commandScript(command, token, cwd, platform);
+}
+
+export function powerShellStartUp(cwd: string): string {
+  return [
+    '[Console]::InputEncoding=[Text.UTF8Encoding]::new($false)',
+    '[Console]::OutputEncoding=[Text.UTF8Encoding]::new($false)',
+    '$OutputEncoding=[Text.UTF8Encoding]::new($false)',
+    `Set-Location -LiteralPath ${powerShellText(cwd)}`,
+  ].join('; ');
+}

@@ -1,0 +1,93 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { asRecord, parseJson } from '../../../contracts/values.ts';
+import { call, calls, openEngine, planActions, read, write } from '../../agent/testing/test-engine.ts';
+import { GitReviewService } from '../../environments/git-review.ts';
+import { TerminalSessionManager } from '../../environments/terminal.ts';
+import { createRepository, isolateGit, writeFiles } from '../../testing/git-repository.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
+import type { AgentToolServices } from '../services.ts';
+import { toolWorkspace } from '../testing.ts';
+
+function codeServices(root: string): AgentToolServices {
+  const terminals = new TerminalSessionManager(temporaryFolder(), undefined, { HOME: root, PATH: process.env.PATH });
+  const review = new GitReviewService();
+  onTestFinished(() => terminals.dispose());
+  return {
+    requestApproval: async () => true,
+    readTerminal: () => terminals.inspect('task', root),
+    runCommand: (command, timeoutMs, signal) => terminals.execute('task', root, command, timeoutMs, signal),
+    inspectGitReview: (selection) => review.inspect(root, selection),
+    readGitDiff: (request) => review.readDiff(root, request),
+  };
+}
+
+function openTools() {
+  const { root, run } = toolWorkspace();
+  const services = codeServices(root);
+  return {
+    root,
+    async run(name: string, args: object = {}, more: AgentToolServices = {}) {
+      const result = await run(name, args, { ...services, ...more });
+      return { ...result, record: asRecord(parseJson(result.output)) };
+    },
+  };
+}
+
+test.each([
+  ['inspect_git_changes', { scope: 'Staged' }, 'Git 审查范围无效。'],
+  ['read_git_diff', { scope: 'staged', path: ' ' }, '缺少工具参数：path。'],
+  ['run_workspace_command', { command: 'x'.repeat(4_001), purpose: '试' }, '单条终端命令不能超过 4000 个字符。'],
+  ['run_workspace_command', { command: 'x', purpose: '试', timeoutSeconds: 200 }, 'timeoutSeconds 必须是 5–120 之间的整数。'],
+  ['run_workspace_command', { command: 'x', purpose: '试' }, '用户未授权运行这条终端命令。'],
+])('%s refuses case %# without an effect', async (name, args, message) => {
+  const refused = openTools().run(name, args, { requestApproval: async () => false });
+  await expect(refused).rejects.toMatchObject({ message, nothingDone: true });
+});
+
+test('a command gives the start of its output, a failed one the end', async () => {
+  const { run } = openTools();
+  const command = (text: string) => run('run_workspace_command', { command: text, purpose: '试' });
+  const long = await command('seq 1 40000');
+  expect(long).toMatchObject({ failed: false, record: { code: 0, truncated: true, backend: 'local-approved' } });
+  expect(long.record.stdout).toHaveLength(120_000);
+
+  const failed = await command('seq 1 40000; echo 缺少列; exit 1');
+  expect(failed).toMatchObject({ failed: true, label: '终端命令已结束', record: { code: 1, stderr: '终端会话已退出（代码 1）。' } });
+  expect([failed.output.length < 3_500, failed.record.stdout]).toEqual([true, expect.stringContaining('40000\n缺少列')]);
+  const { record } = await run('read_terminal_session');
+  expect([record.status, record.truncated, String(record.output).length]).toEqual(['exited', true, 120_000]);
+});
+
+test('the git tools read the real repository, within bounds', async () => {
+  isolateGit();
+  const { root, run } = openTools();
+  expect(await run('inspect_git_changes')).toMatchObject({ failed: false, detail: 'unstaged：0 个文件，+0 / -0。' });
+  writeFiles(createRepository({}, root), { ' 产量.csv': '5.2\n'.repeat(50_000) });
+  expect((await run('inspect_git_changes')).detail).toBe('unstaged：1 个文件，+50000 / -0。');
+  expect(await run('inspect_git_changes', { scope: 'branch' })).toMatchObject({ failed: true, label: 'Git 审查范围不可用' });
+  const { record } = await run('read_git_diff', { scope: 'unstaged', path: ' 产量.csv' });
+  expect([String(record.diff).length, record.truncated]).toEqual([120_000, true]);
+});
+
+test('in a run, a command that ended its shell runs again after the fix', async () => {
+  const { run, root, model } = await openEngine({ files: { 'check.sh': 'seq 1 3000; echo 第三行有误; exit 1' } });
+  const check = call('run_workspace_command', { command: '. ./check.sh', purpose: '运行检查' });
+  const passes: [string, Record<string, unknown>] = ['run_workspace_command', { kind: 'json-field-equals', target: 'code', expected: 0 }];
+  const { task, labels } = await run(
+    '运行命令 check.sh，失败就修改脚本文件并重新运行',
+    [
+      calls(planActions(passes, 'check.sh')),
+      calls(check),
+      calls(read('check.sh')),
+      calls(write('check.sh', 'echo 通过')),
+      calls(check),
+      calls(read('check.sh')),
+      '脚本已修正，检查通过。',
+    ],
+    { services: codeServices(root) },
+  );
+  expect(task.status).toBe('completed');
+  expect(labels).toEqual(expect.arrayContaining(['终端命令已结束', '完成终端命令']));
+  expect(model.requests.at(-1)?.toolResults[1]).toContain('第三行有误');
+  expect(task.messages.at(-1)?.content).toBe('脚本已修正，检查通过。');
+});
