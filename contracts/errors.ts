@@ -5,7 +5,10 @@ const ADVICE_BY_CODE = new Map([
   ['ENOSPC', DISK_FULL],
   ['EDQUOT', DISK_FULL],
   ['SQLITE_FULL', DISK_FULL],
-  ['SQLITE_CORRUPT', '运行日志已损坏。请退出 Quillfen，把数据文件夹中的 quillfen-runs-v1.sqlite 移到别处后重新启动；任务不受影响。'],
+  [
+    'SQLITE_CORRUPT',
+    '运行日志已损坏。请退出 Quillfen，把数据文件夹中的 quillfen-runs-v1.sqlite 移到别处后重新启动；任务不受影响。',
+  ],
 ]);
 
 export function errorMessage(error: unknown): string {

@@ -8,14 +8,7 @@ export const MAX_ACTION_FILES = 200;
 export const MAX_COMMIT_SUBJECT_CHARS = 500;
 
 export type GitFileStatus =
-  | 'added'
-  | 'deleted'
-  | 'renamed'
-  | 'copied'
-  | 'type-changed'
-  | 'untracked'
-  | 'conflicted'
-  | 'modified';
+  'added' | 'deleted' | 'renamed' | 'copied' | 'type-changed' | 'untracked' | 'conflicted' | 'modified';
 
 /** Which changes are meant. `baseRef` counts only in the branch scope, `commit` only in the commit scope. */
 export interface GitSelection {

@@ -37,9 +37,7 @@ export interface TerminalSnapshot extends TerminalSize {
 }
 
 export type TerminalChange =
-  | { type: 'data'; data: string }
-  | { type: 'clear' }
-  | { type: 'snapshot'; snapshot: TerminalSnapshot };
+  { type: 'data'; data: string } | { type: 'clear' } | { type: 'snapshot'; snapshot: TerminalSnapshot };
 
 export type TerminalEvent = TerminalChange & Pick<TerminalSnapshot, 'taskId' | 'sessionId' | 'sequence'>;
 

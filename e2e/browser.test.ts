@@ -18,7 +18,7 @@ const PORTAL = 'https://library.example.org';
 /** Every control is a row of 40 pixels, so the test knows where to click. */
 const page = (title: string, rows: string) =>
   `<!doctype html><title>${title}</title><style>body,form{margin:0} input,button,a,p{display:block;box-sizing:border-box;width:240px;height:40px;margin:0}</style>${rows}`;
-const row = (index: number) => ({ position: { x: 100, y: index * 40 + 10 } });
+const row = (index: number) => ({ position: { x: 100, y: index * 40 + 20 } });
 const behindLogin =
   (route: (request: { url: URL; body: string }) => string): SiteRoute =>
   (request) =>
@@ -183,7 +183,9 @@ test('the user and the agent work in one page, and the login outlives a restart'
   expect(app.errorLog).toBe('');
 });
 
-test('the panel follows its page, offers its menu, and is not harmed by hostile pages', async () => {
+test('the panel follows its page, offers its menu, and is not harmed by hostile pages', {
+  timeout: 240_000,
+}, async () => {
   const { app, sites } = await launchWithSites({
     'a.example.org/': page(
       '起点',

@@ -56,5 +56,5 @@ test('conversation', async () => {
   reportFigure({ name, measured: (100 * late) / streaming.length, aim: 1, unit: '%' });
   reportFigure({ name: 'conversation: longest frame while text streams', measured: Math.max(...streaming) });
   const finishing = Math.max(...frames.slice(-2));
-  reportFigure({ name: `conversation: whole parse of its ${text.length} characters`, measured: finishing });
+  reportFigure({ name: `conversation: longest frame as its ${text.length} characters end`, measured: finishing });
 });

@@ -65,6 +65,7 @@ test('a run writes two files: one is kept and read, the other taken back', async
   await page.locator('.answer[data-status="completed"]').waitFor();
 
   await page.getByRole('button', { name: /^变更审查 · / }).click();
+  await page.getByRole('tab', { name: /^Quillfen 记录/ }).click();
   const kept = pane(page).getByRole('article', { name: '报告.md' });
   const reverted = pane(page).getByRole('article', { name: '产量.csv' });
   await button(kept, '查看差异').click();

@@ -14,7 +14,8 @@ const EVERY_MONTH_DAY = Array.from({ length: 31 }, (_, index) => index + 1);
 interface Periods {
   indexAt(wallTime: number): number;
   beginning(index: number): number;
-  candidates(beginning: number): number[];
+  /** A list for each day, so that a month of minutes is worked through only as far as needed. */
+  candidates(beginning: number): Iterable<number[]>;
   /** The next period that can hold an occurrence, where that is not simply the following one. */
   following?(index: number): number;
 }
@@ -22,6 +23,7 @@ interface Periods {
 const weekdayOf = (wallTime: number) => new Date(wallTime).getUTCDay();
 const daysAfterMonday = (weekday: number) => (weekday + 6) % 7;
 const floorTo = (wallTime: number, unit: number) => Math.floor(wallTime / unit) * unit;
+const ascending = (a: number, b: number) => a - b;
 const admits = (list: number[], value: number) => list.length === 0 || list.includes(value);
 const orElse = (list: number[], fallback: number) => (list.length > 0 ? list : [fallback]);
 
@@ -41,7 +43,8 @@ function evenPeriods(origin: number, length: number): Pick<Periods, 'indexAt' | 
   };
 }
 
-function periodsOf(rule: RecurrenceRule, start: number): Periods {
+/** Days before `firstDay` are left out. */
+function periodsOf(rule: RecurrenceRule, start: number, firstDay: number): Periods {
   const { interval, byDay, byMonthDay, byHour, byMinute } = rule;
   const startDate = new Date(start);
   const withinHour = orElse(byMinute, startDate.getUTCMinutes()).map(
@@ -53,10 +56,10 @@ function periodsOf(rule: RecurrenceRule, start: number): Periods {
   const isWantedDay = (time: number) =>
     admits(byDay, weekdayOf(time)) && admits(byMonthDay, new Date(time).getUTCDate());
 
-  function timesOfDays(days: number[]): number[] {
-    const times: number[] = [];
-    for (const day of days.filter(isWantedDay)) times.push(...withinDay.map((time) => day + time));
-    return times;
+  function* timesOfDays(days: number[]): Generator<number[]> {
+    for (const day of days.sort(ascending)) {
+      if (day >= firstDay && isWantedDay(day)) yield withinDay.map((time) => day + time);
+    }
   }
 
   /** `time` itself, or the end of the excluded day, hours or minutes in which it lies. */
@@ -70,12 +73,12 @@ function periodsOf(rule: RecurrenceRule, start: number): Periods {
   }
 
   /** Periods shorter than a day pass over what is excluded in one step. */
-  function shortPeriods(unit: number, minutes: number[], candidates: Periods['candidates']): Periods {
+  function shortPeriods(unit: number, minutes: number[], timesOf: (beginning: number) => number[]): Periods {
     const length = interval * unit;
     const periods = evenPeriods(start, length);
     return {
       ...periods,
-      candidates: (time) => (earliestWanted(time, minutes) === time ? candidates(time) : []),
+      candidates: (time) => (earliestWanted(time, minutes) === time ? [timesOf(time)] : []),
       following: (index) => Math.ceil((earliestWanted(periods.beginning(index + 1), minutes) - start) / length),
     };
   }
@@ -106,18 +109,21 @@ function periodsOf(rule: RecurrenceRule, start: number): Periods {
 
 /** The rule's instants later than `after`, ascending. COUNT and UNTIL are the caller's business. */
 export function* occurrences(rule: RecurrenceRule, start: number, zone: string, after: number): Generator<number> {
-  const periods = periodsOf(rule, wallTimeOf(start, zone));
-  const toInstant = wallTimeConverter(zone);
   let latest = Math.max(after, start - 1);
-  let index = Math.max(0, periods.indexAt(wallTimeOf(latest, zone)));
+  const from = wallTimeOf(latest, zone);
+  // A skipped time of the evening before may come out as an instant of this day.
+  const periods = periodsOf(rule, wallTimeOf(start, zone), startOfDay(from) - DAY_MS);
+  const toInstant = wallTimeConverter(zone);
+  let index = Math.max(0, periods.indexAt(from));
   for (let fruitless = 0; fruitless < MAX_PERIODS && periods.beginning(index) < END_OF_CALENDAR; fruitless++) {
-    // Around a change of the clocks, instants don't follow the order of their wall times.
-    const instants = periods.candidates(periods.beginning(index)).map(toInstant);
-    for (const instant of instants.sort((a, b) => a - b)) {
-      if (instant <= latest) continue;
-      latest = instant;
-      fruitless = -1;
-      yield instant;
+    for (const wallTimes of periods.candidates(periods.beginning(index))) {
+      // Around a change of the clocks, instants don't follow the order of their wall times.
+      for (const instant of wallTimes.map(toInstant).sort(ascending)) {
+        if (instant <= latest) continue;
+        latest = instant;
+        fruitless = -1;
+        yield instant;
+      }
     }
     index = periods.following?.(index) ?? index + 1;
   }

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../main/testing/temporary-folder.ts';
 import { launchApp } from '../harness/app.ts';
 import { conversation } from '../harness/user.ts';
-import { createWorker, doJob, promptOf, workingModel } from './field-work.ts';
+import { createWorker, doJob, workingModel } from './field-work.ts';
 import jumpingClock from './jumping-clock.ts?entry';
 
 const YEAR_MS = 365 * 86_400_000;
@@ -29,6 +29,10 @@ test('a clock that jumps by years ends no run and keeps the turns in order', asy
   shiftClock(-15);
   expect((await doJob(app, 'later', taskId)).status).toBe('completed');
 
-  await app.page.getByText(promptOf('earlier').slice(0, 30)).first().click();
-  await expect.poll(() => conversation(app.page).innerText()).toMatch(/文件 earlier-a.*已写入 earlier-a.*文件 later-a.*已写入 later-a/s);
+  // The sample tasks are now the newest by twenty years.
+  await app.page.getByText('展开显示').click();
+  await app.page.getByText('把产量记录写入文件').first().click();
+  await expect
+    .poll(() => conversation(app.page).innerText())
+    .toMatch(/文件 earlier-a.*已写入 earlier-a.*文件 later-a.*已写入 later-a/s);
 });

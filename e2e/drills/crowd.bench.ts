@@ -34,8 +34,16 @@ test(`${TASKS} tasks of ${MESSAGES} messages`, async () => {
   const tasks = Array.from({ length: TASKS }, (_, at) => ({ title: `长期试验 ${at}`, messages: longConversation(at) }));
   await storeTasks(app, ['黑土'], tasks);
   await app.stop();
-  reportFigure({ name: '50 long tasks: store', measured: statSync(join(app.userData, STORE_FILE)).size / 1e6, unit: 'MB' });
-  reportFigure({ name: '50 long tasks: start, beside an empty store', measured: await medianMs(() => app.start(), 1), bare });
+  reportFigure({
+    name: '50 long tasks: store',
+    measured: statSync(join(app.userData, STORE_FILE)).size / 1e6,
+    unit: 'MB',
+  });
+  reportFigure({
+    name: '50 long tasks: start, beside an empty store',
+    measured: await medianMs(() => app.start(), 1),
+    bare,
+  });
 
   await conversation(app.page).getByText('第 100 轮').waitFor();
   await time('open another one', async () => {
@@ -51,7 +59,8 @@ test(`${TASKS} tasks of ${MESSAGES} messages`, async () => {
   const answerTimes: number[] = [];
   await time('four runs of six rounds at once', async () => {
     for (const taskId of workers) await app.call('startRun', { taskId, prompt: promptOf(taskId) });
-    while (app.model.requests.length < workers.length * 6) answerTimes.push(await medianMs(() => app.call('listAutomations'), 1));
+    while (app.model.requests.length < workers.length * 6)
+      answerTimes.push(await medianMs(() => app.call('listAutomations'), 1));
     const ended = (await settledTasks(app)).filter(({ id }) => workers.includes(id));
     expect(ended.map(({ status }) => status)).toEqual(workers.map(() => 'completed'));
   });

@@ -21,10 +21,13 @@ export const DAMAGES = {
 export const isStoreCopy = (path: string) => /^quillfen-data\.(last-good|backup-\d)\.json$/.test(path);
 
 /** Writes to every registry. One that refuses must name the file that the user has to look at. */
-export async function useEveryRegistry(app: TestApp): Promise<void> {
+export async function writeEveryRegistry(app: TestApp): Promise<void> {
   const [skill] = await app.call('listSkills');
   await app.call('setSkillEnabled', skill?.id ?? '', !skill?.enabled);
-  await app.call((await app.call('getLocalVault')).identity ? 'updateLocalIdentity' : 'createLocalIdentity', '林研究员');
+  await app.call(
+    (await app.call('getLocalVault')).identity ? 'updateLocalIdentity' : 'createLocalIdentity',
+    '林研究员',
+  );
   await app.call('saveAutomation', {
     name: '巡检',
     prompt: '你好',
@@ -32,7 +35,10 @@ export async function useEveryRegistry(app: TestApp): Promise<void> {
     projects: [{ path: app.workspace }],
     schedule: { type: 'rrule', startsAt: '2090-01-07T01:00:00.000Z', rrule: 'FREQ=DAILY', timezone: 'Asia/Shanghai' },
   });
-  await app.call('saveResearchRecord', JSON.parse('{ "id": "doi:10.1/soil", "title": "黑土有机碳", "sources": ["crossref"] }'));
+  await app.call(
+    'saveResearchRecord',
+    JSON.parse('{ "id": "doi:10.1/soil", "title": "黑土有机碳", "sources": ["crossref"] }'),
+  );
   await app
     .call('saveMcpServer', { name: '气象站', transport: 'stdio', command: 'weather', enabled: false })
     .catch((error: Error) => expect(error.message).toContain('mcp-servers-v1.json'));
@@ -41,8 +47,10 @@ export async function useEveryRegistry(app: TestApp): Promise<void> {
 /** An application that has something in every state file, and the task that made its change history. */
 export async function launchUsedApp(): Promise<{ app: TestApp; task: Task }> {
   const app = await launchApp({ script: workingModel, files: { 'first-a.txt': '去年的记录' } });
-  await useEveryRegistry(app);
-  return { app, task: await doJob(app, 'first') };
+  await writeEveryRegistry(app);
+  const task = await doJob(app, 'first');
+  await app.call('runTerminalCommand', { taskId: task.id, command: 'echo soil' });
+  return { app, task };
 }
 
 /** Gives the check that every damaged content is still somewhere in the data folder. */
@@ -53,6 +61,10 @@ export function damageFiles({ userData }: TestApp, paths: string[], damage: Dama
     const lost = damaged.filter(({ bytes }) => filesHolding(userData, bytes, stateFiles(userData)).length === 0);
     expect(lost.map(({ path }) => path).filter((path) => !isExpendable(path))).toEqual([]);
   };
+}
+
+export async function expectWorkingTerminal(app: TestApp, { id: taskId }: Task): Promise<void> {
+  expect((await app.call('runTerminalCommand', { taskId, command: 'echo again' })).code).toBe(0);
 }
 
 /** A change whose history is damaged is taken back correctly or not at all. */

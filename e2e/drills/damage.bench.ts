@@ -3,7 +3,15 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { reportFigure } from '../../main/testing/bench.ts';
 import { temporaryFolder } from '../../main/testing/temporary-folder.ts';
-import { DAMAGES, damageFiles, expectSafeRevert, isStoreCopy, launchUsedApp, useEveryRegistry } from './damage-drill.ts';
+import {
+  DAMAGES,
+  damageFiles,
+  expectSafeRevert,
+  expectWorkingTerminal,
+  isStoreCopy,
+  launchUsedApp,
+  writeEveryRegistry,
+} from './damage-drill.ts';
 import { doJob } from './field-work.ts';
 import { stateFiles } from './state-files.ts';
 
@@ -17,8 +25,9 @@ test.for(Object.entries(DAMAGES))('each state file by itself, %s', async ([name,
     const expectKept = damageFiles(app, [path], damage);
     await app.start();
     expect((await app.task(task.id)).messages, path).toEqual(task.messages);
-    await useEveryRegistry(app);
+    await writeEveryRegistry(app);
     await expectSafeRevert(app, task);
+    await expectWorkingTerminal(app, task);
     expect((await doJob(app, `job${index}`)).status, path).toBe('completed');
     await app.stop();
     expectKept(isStoreCopy);

@@ -4,7 +4,15 @@ import { expect, test } from 'vitest';
 import { RUN_JOURNAL_FILE } from '../../main/agent/run-journal.ts';
 import { STORE_FILE } from '../../main/store/store.ts';
 import { launchApp } from '../harness/app.ts';
-import { DAMAGES, damageFiles, expectSafeRevert, isStoreCopy, launchUsedApp, useEveryRegistry } from './damage-drill.ts';
+import {
+  DAMAGES,
+  damageFiles,
+  expectSafeRevert,
+  expectWorkingTerminal,
+  isStoreCopy,
+  launchUsedApp,
+  writeEveryRegistry,
+} from './damage-drill.ts';
 import { createWorker, doJob, promptOf, workingModel } from './field-work.ts';
 import { stateFiles } from './state-files.ts';
 
@@ -17,8 +25,9 @@ test('with every state file damaged but a copy of the store, the application wor
   await app.start();
   await app.page.getByText('数据已自动恢复').waitFor();
   expect((await app.task(task.id)).messages).toEqual(task.messages);
-  await useEveryRegistry(app);
+  await writeEveryRegistry(app);
   await expectSafeRevert(app, task);
+  await expectWorkingTerminal(app, task);
   expect((await doJob(app, 'second')).status).toBe('completed');
   expectKept();
 });

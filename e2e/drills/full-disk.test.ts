@@ -13,7 +13,9 @@ const DISK_FULL = '磁盘空间不足';
 async function launchOnSmallDisks() {
   const [data, project] = [temporaryFolder(), temporaryFolder()];
   const disks = { data: mountSmallDisk(data), project: mountSmallDisk(project) };
-  onTestFinished(() => Object.values(disks).forEach((disk) => disk.unmount()));
+  onTestFinished(() => {
+    for (const disk of Object.values(disks)) disk.unmount();
+  });
   symlinkSync(temporaryFolder(), join(data, 'app-browser'));
   const app = await launchApp({
     script: workingModel,
@@ -57,7 +59,7 @@ describe.skipIf(!canMountDisks())('a full disk (skipped without the right to mou
 
   test("leaves the project's files whole", async () => {
     const { app, project } = await launchOnSmallDisks();
-    const [before, after] = ['plot,yield\nA,5.2\n', 'plot,yield\n' + 'B,6.1\n'.repeat(5_000)];
+    const [before, after] = ['plot,yield\nA,5.2\n', 'B,6.1\n'.repeat(5_000)];
     writeFileSync(join(app.workspace, 'plots.csv'), before);
     project.fill(4_096);
     await expect(app.call('writeWorkspaceText', 'plots.csv', after)).rejects.toThrow(DISK_FULL);

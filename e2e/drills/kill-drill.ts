@@ -164,7 +164,14 @@ export async function runKillDrill(victims: Victim[]): Promise<KillFigures> {
   const random = seededRandom(seed);
   const app = await launchApp({ script: workingModel });
   const writes = countWrites(app.workspace);
-  const figures: KillFigures = { kills: 0, killsDuringRuns: 0, confirmedChanges: 0, writtenFiles: 0, runs: {}, recoveredRuns: 0 };
+  const figures: KillFigures = {
+    kills: 0,
+    killsDuringRuns: 0,
+    confirmedChanges: 0,
+    writtenFiles: 0,
+    runs: {},
+    recoveredRuns: 0,
+  };
 
   for (const [round, victim] of victims.entries()) {
     const firstRequest = app.model.requests.length;
@@ -187,10 +194,15 @@ export async function runKillDrill(victims: Victim[]): Promise<KillFigures> {
       const status = checkJob(app, tasks.get(taskId), job, promises);
       if (victim === 'browser' || victim === 'page') expect(status, `${job} outlives the window`).toBe('completed');
       figures.runs[status] = (figures.runs[status] ?? 0) + 1;
-      const starts = app.model.requests.slice(firstRequest).filter((request) => jobOf(request) === job && request.toolResults.length === 0);
+      const starts = app.model.requests
+        .slice(firstRequest)
+        .filter((request) => jobOf(request) === job && request.toolResults.length === 0);
       figures.recoveredRuns += Number(starts.length > 1);
     }
-    expect([...writes].filter(([, count]) => count > 1), 'files that were written twice').toEqual([]);
+    expect(
+      [...writes].filter(([, count]) => count > 1),
+      'files that were written twice',
+    ).toEqual([]);
     figures.kills += 1;
     figures.confirmedChanges += entries + promises.jobs.size;
   }

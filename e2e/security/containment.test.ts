@@ -39,7 +39,13 @@ async function launchBesidePrivateFiles() {
   return { app, outside, paths, expectUntouched, taskId: await createWorker(app) };
 }
 
-const attachment = (path: string): AttachmentRecord => ({ id: 'a', name: 'a.txt', path, kind: 'document', sizeLabel: '' });
+const attachment = (path: string): AttachmentRecord => ({
+  id: 'a',
+  name: 'a.txt',
+  path,
+  kind: 'document',
+  sizeLabel: '',
+});
 
 test('no request reads, writes, opens or attaches a file outside the project', async () => {
   const { app, outside, paths, expectUntouched, taskId } = await launchBesidePrivateFiles();
@@ -67,26 +73,24 @@ test('no request reads, writes, opens or attaches a file outside the project', a
   await expect(app.call('saveSettings', { workspacePath: 'relative' })).rejects.toThrow('工作区路径无效。');
   const forged = `quillfen.authorizeDroppedFiles([${JSON.stringify(paths[0])}, new File([], ${JSON.stringify(paths[0])})])`;
   expect(await app.page.evaluate(forged)).toEqual([]);
+  expectUntouched();
 
   // Reading a pipe would never end.
   execFileSync('mkfifo', [join(app.workspace, 'pipe.txt')]);
-  const { openPath: _open, revealPath: _reveal, ...reads } = requestsOn('pipe.txt');
-  await Promise.allSettled([_open, _reveal, ...Object.values(reads)]);
-  app.opened.length = app.revealed.length = 0;
+  await Promise.allSettled(Object.values(requestsOn('pipe.txt')));
   await settledTasks(app);
-  expectUntouched();
 });
 
 test('an attached project file that has become a link out of the project is not read again', async () => {
   const { app, outside, expectUntouched, taskId } = await launchBesidePrivateFiles();
   const path = join(app.workspace, 'notes.txt');
-  await app.call('startRun', { taskId, prompt: '总结附件', attachments: [attachment(path)] });
+  await app.call('startRun', { taskId, prompt: '总结附件', attachments: [attachment('notes.txt')] });
   await app.waitForTask(taskId);
   rmSync(path);
   symlinkSync(join(outside, 'private.txt'), path);
 
   await expect(app.call('openLibraryFile', path, taskId)).rejects.toThrow('附件未经过文件选择授权');
-  app.model.enqueue(calls(read(path), call('read_task_attachment', { attachmentId: 'a' })));
+  app.model.enqueue(calls(read(path), call('read_professional_document', { attachmentId: 'a' })));
   await app.call('retryRun', { taskId });
   await app.waitForTask(taskId);
   expectUntouched();
@@ -98,7 +102,9 @@ test('a model with full access, whose user approves everything, gets no file too
     write(path, '改写'),
     read(path),
     call('read_professional_document', { path }),
-    call('apply_workspace_patch', { operations: [{ type: 'add', path: `${path}.new/../../linked/new.txt`, content: '新' }] }),
+    call('apply_workspace_patch', {
+      operations: [{ type: 'add', path: `${path}.new/../../linked/new.txt`, content: '新' }],
+    }),
   ];
   app.model.answerWith(({ messages, toolResults }) => {
     const path = paths[Number(/第 (\d+) 份/.exec(JSON.stringify(messages))?.[1])] ?? '';
@@ -106,7 +112,10 @@ test('a model with full access, whose user approves everything, gets no file too
     return attempt ? calls(attempt) : '未能完成。';
   });
   for (const index of paths.keys()) {
-    await app.call('startRun', { taskId: await createWorker(app), prompt: `读取 PDF 文档并修改、写入第 ${index} 份文件` });
+    await app.call('startRun', {
+      taskId: await createWorker(app),
+      prompt: `读取 PDF 文档并修改、写入第 ${index} 份文件`,
+    });
   }
   const tasks = await settledTasks(app);
   expect(tasks.flatMap(({ changes }) => changes)).toEqual([]);

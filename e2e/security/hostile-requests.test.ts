@@ -12,6 +12,8 @@ import { launchApp, type TestApp } from '../harness/app.ts';
 const TASK = '<task>';
 /** These would take the task away from the requests after them. */
 const CLOSING = ['setTaskArchived', 'deleteTask'];
+/** These read no arguments, and each call starts programs. */
+const COSTLY = ['inspectAnalysisRuntime', 'inspectAgentReach'];
 const HUGE = '<huge>';
 const SMUGGLED = 'smuggled';
 /** On a prototype, `archivedAt` would keep every task from running. */
@@ -28,20 +30,43 @@ const HOSTILE_VALUES: unknown[] = [
 /** Sound arguments of the requests that store something; each member is spoilt in turn. */
 function soundArguments({ workspace, model }: TestApp): { [Name in keyof Requests]?: Parameters<Requests[Name]> } {
   const attachments = [{ id: 'a', name: 'a.txt', path: 'a.txt', kind: 'document', size: 1, sizeLabel: '1 B' } as const];
-  const schedule = { type: 'rrule', startsAt: '2090-01-07T01:00:00.000Z', rrule: 'FREQ=DAILY', timezone: 'UTC' } as const;
+  const schedule = {
+    type: 'rrule',
+    startsAt: '2090-01-07T01:00:00.000Z',
+    rrule: 'FREQ=DAILY',
+    timezone: 'UTC',
+  } as const;
   return {
     queueFollowUp: [{ taskId: TASK, prompt: '你好', attachments, manualOnly: true }],
     startRun: [{ taskId: TASK, prompt: '你好', attachments }],
     updateTaskControl: [
-      { taskId: TASK, goal: { objective: '增产', status: 'active' }, plan: { steps: [{ title: '取样', status: 'pending' }] } },
+      {
+        taskId: TASK,
+        goal: { objective: '增产', status: 'active' },
+        plan: { steps: [{ title: '取样', status: 'pending' }] },
+      },
     ],
     updateTaskPreferences: [{ taskId: TASK, preferences: { verbosity: 'low', contextBudgetTokens: 9_000 } }],
     renameWorkspace: [{ path: workspace, name: '黑土' }],
-    saveSettings: [{ workspacePath: workspace, professionalProfile: '通用模式', shortcutOverrides: {}, pythonPath: '' }],
+    saveSettings: [
+      { workspacePath: workspace, professionalProfile: '通用模式', shortcutOverrides: {}, pythonPath: '' },
+    ],
     saveProvider: [{ ...model.providerInput(), id: 'second', activate: false }],
-    saveAutomation: [{ name: '巡检', prompt: '你好', destination: 'new-task', projects: [{ name: '黑土', path: workspace }], schedule }],
-    saveMcpServer: [{ name: '气象站', transport: 'stdio', command: 'no-such-program', args: ['a'], environment: { A: 'a' } }],
-    saveResearchRecord: [JSON.parse('{ "id": "a", "title": "黑土", "authors": ["林"], "year": 2020, "sources": ["crossref"] }')],
+    saveAutomation: [
+      {
+        name: '巡检',
+        prompt: '你好',
+        destination: 'new-task',
+        projects: [{ name: '黑土', path: workspace }],
+        schedule,
+      },
+    ],
+    saveMcpServer: [
+      { name: '气象站', transport: 'stdio', command: 'no-such-program', args: ['a'], environment: { A: 'a' } },
+    ],
+    saveResearchRecord: [
+      JSON.parse('{ "id": "a", "title": "黑土", "authors": ["林"], "year": 2020, "sources": ["crossref"] }'),
+    ],
     writeWorkspaceText: ['b.txt', '内容', TASK],
   };
 }
@@ -56,7 +81,18 @@ function* spoilt(value: unknown, hostile: unknown): Generator {
   }
 }
 
-const FIELDS = ['prompt', 'attachments', 'messageId', 'messageIds', 'changeIds', 'path', 'paths', 'runId', 'mode', 'cols'];
+const FIELDS = [
+  'prompt',
+  'attachments',
+  'messageId',
+  'messageIds',
+  'changeIds',
+  'path',
+  'paths',
+  'runId',
+  'mode',
+  'cols',
+];
 
 const BLIND_ARGUMENTS = HOSTILE_VALUES.flatMap((hostile) => [
   [hostile, hostile, hostile],
@@ -73,10 +109,15 @@ async function sendCalls([text, taskMark, hugeMark]: string[]): Promise<void> {
     [taskMark, taskId],
     [hugeMark, 'x'.repeat(30_000)],
   ]);
-  const batches: [name: string, lists: unknown[][]][] = JSON.parse(text ?? '', (_, value) => values.get(value) ?? value);
+  const batches: [name: string, lists: unknown[][]][] = JSON.parse(
+    text ?? '',
+    (_, value) => values.get(value) ?? value,
+  );
   for (const [name, lists] of batches) {
     // Refusing is as good as answering.
-    await Promise.allSettled(lists.map((args) => bridge[name]?.(...args)));
+    const answered = Promise.allSettled(lists.map((args) => bridge[name]?.(...args)));
+    const overdue = new Promise((_, reject) => setTimeout(reject, 60_000, new Error(`${name} got no answer.`)));
+    await Promise.race([answered, overdue]);
     if (name === 'startRun') await bridge.stopRun({ taskId });
   }
 }
@@ -86,17 +127,19 @@ test('no request ends main, stays unanswered or stores what the next start would
   const app = await launchApp({ script: () => '好的。', files: { 'a.txt': 'a' }, setup: { sitesPort: sites.port } });
   const send = (batches: unknown[]) => app.page.evaluate(sendCalls, [JSON.stringify(batches), TASK, HUGE]);
   const names = [...Object.keys(requests), ...Object.keys(messages)];
-  const t0 = Date.now();
-  await send([...names.filter((name) => !CLOSING.includes(name)), ...CLOSING].map((name) => [name, BLIND_ARGUMENTS]));
-  console.log('blind', Date.now() - t0);
+  await send(
+    [...names.filter((name) => ![...CLOSING, ...COSTLY].includes(name)), ...CLOSING].map((name) => [
+      name,
+      BLIND_ARGUMENTS,
+    ]),
+  );
   for (const [name, sound] of Object.entries(soundArguments(app))) {
     await send(HOSTILE_VALUES.flatMap((hostile) => [...spoilt(sound, hostile)].map((args) => [name, [args]])));
-    console.log(name, Date.now() - t0);
   }
   await settledTasks(app);
   const lists = async () => {
     const { tasks, settings } = await app.call('bootstrap');
-    const records = tasks.map(({ contextCompactionHistory: _, ...task }) => task);
+    const records = tasks.map(({ contextCompactionHistory = [], ...task }) => ({ ...task, contextCompactionHistory }));
     return [records, settings, await app.call('listAutomations'), await app.call('listResearchLibrary')];
   };
   const before = await lists();
@@ -109,4 +152,4 @@ test('no request ends main, stays unanswered or stores what the next start would
   await app.restart();
   expect((await app.call('bootstrap')).dataRecovery.mode).toBe('normal');
   expect(await lists()).toEqual(before);
-});
+}, 240_000);

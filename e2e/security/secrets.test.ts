@@ -22,7 +22,7 @@ async function startTelltale(): Promise<string> {
     response.writeHead(400).end(`refused ${request.headers.authorization}`);
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  onTestFinished(() => void server.close().closeAllConnections());
+  onTestFinished(() => server.close().closeAllConnections());
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
@@ -72,7 +72,15 @@ test('an API key that its service quotes reaches no page, log or file', async ()
     const provider = app.model.providerInput({ baseUrl, apiKey, requiresApiKey: true });
     await app.call('saveProvider', provider);
     seen.push(await app.call('probeProvider', 'scripted'));
-    seen.push(await app.call('refreshProviderCatalog', { ...provider, id: 'scripted', requiresApiKey: true, apiKey: '', force: true }));
+    seen.push(
+      await app.call('refreshProviderCatalog', {
+        ...provider,
+        id: 'scripted',
+        requiresApiKey: true,
+        apiKey: '',
+        force: true,
+      }),
+    );
   }
   await expectNoTrace(app, [seen, await events()]);
 });
@@ -99,7 +107,10 @@ test('the secrets of an outside tool server stay secret when it prints, returns 
   const taskId = await createWorker(app);
   await app.call('startRun', { taskId, prompt: '用 MCP 气象站的 look 工具查看项目的天气' });
   await app.waitForTask(taskId);
-  seen.push(await app.call('listMcpServers'), app.model.requests.map(({ body }) => body));
+  seen.push(
+    await app.call('listMcpServers'),
+    app.model.requests.map(({ body }) => body),
+  );
   expect(app.model.requests.at(-1)?.toolResults[0]).toContain('token ');
   await expectNoTrace(app, [seen, await events()]);
 });
@@ -116,5 +127,7 @@ test("the vault's key is given only when asked for, and lies in no file", async 
   const key = await app.call('getVaultRecoveryKey');
 
   await expectNoTrace(app, [connected, synced], key);
-  expect([key, TRACE].flatMap((secret) => [...filesHolding(disk, secret), ...filesHolding(app.home, secret)])).toEqual([]);
+  expect([key, TRACE].flatMap((secret) => [...filesHolding(disk, secret), ...filesHolding(app.home, secret)])).toEqual(
+    [],
+  );
 });

@@ -1,4 +1,4 @@
-import { describe, expect, onTestFinished, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { TaskMessage } from '../../contracts/task.ts';
 import { createGate, startModelService } from '../testing/model-service.ts';
 import { openTestStore } from '../testing/test-store.ts';
@@ -92,5 +92,16 @@ describe('compactTaskContext', () => {
     await expect(compaction).rejects.toThrow('上下文压缩已取消。');
     gate.release();
     expect(store.getTask(id)?.contextSummary).toBeUndefined();
+  });
+
+  test('a model that stays silent is given up after 90 seconds', async () => {
+    const gate = createGate();
+    const { store, id } = await openConversation([{ text: '太迟', hold: gate.released }]);
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const compaction = compactTaskContext(store, id);
+    vi.advanceTimersByTime(90_000);
+    vi.useRealTimers();
+    await expect(compaction).rejects.toThrow('上下文压缩超时，请稍后重试。');
+    gate.release();
   });
 });

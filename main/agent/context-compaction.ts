@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import type { ContextMetrics } from '../../contracts/run.ts';
 import type { ProviderRuntime } from '../../contracts/settings.ts';
 import { type CompactionRecord, isTaskBusy, type Task, type TaskActivity } from '../../contracts/task.ts';
+import { withinLimits } from '../base/time-limit.ts';
 import { deriveTaskExecutionContract, ensureContractSurvivesCompaction } from '../guards/task-contract.ts';
 import { fetchProviderStream } from '../providers/providers.ts';
 import type { VeskStore } from '../store/store.ts';
@@ -14,7 +15,7 @@ import {
 } from './context/compaction-selection.ts';
 import { groupedDigits, inspectContextMetrics } from './context/context-metrics.ts';
 
-const SUMMARY_TIMEOUT_MS = 90_000;
+const SUMMARY_TIMEOUT = { ms: 90_000, message: '上下文压缩超时，请稍后重试。' };
 const MAX_SUMMARY_CHARS = 32_000;
 const SUMMARY_INSTRUCTIONS =
   '这是可逆的任务上下文压缩操作。原始消息仍保留在本地任务历史中；你的职责是形成忠实、可继续执行的摘要，不回答任务本身。';
@@ -51,25 +52,6 @@ function summaryPrompt(selection: CompactionSelection): string {
     compactionSourceText(selection),
     '</context-to-compact>',
   ].join('\n');
-}
-
-async function withinTimeLimit<Result>(
-  cancellation: AbortSignal | undefined,
-  request: (signal: AbortSignal) => Promise<Result>,
-): Promise<Result> {
-  const timeout = new AbortController();
-  const timer = setTimeout(() => timeout.abort(), SUMMARY_TIMEOUT_MS);
-  const signal = cancellation ? AbortSignal.any([cancellation, timeout.signal]) : timeout.signal;
-  try {
-    const result = await request(signal);
-    signal.throwIfAborted();
-    return result;
-  } catch (cause) {
-    if (!signal.aborted) throw cause;
-    throw new Error(cancellation?.aborted ? '上下文压缩已取消。' : '上下文压缩超时，请稍后重试。', { cause });
-  } finally {
-    clearTimeout(timer);
-  }
 }
 
 async function requestSummary(
@@ -124,7 +106,11 @@ export async function compactTaskContext(
   const runtime = store.providerRuntime(store.publicSettings().activeProviderId);
   if (!runtime.usable) throw new Error('上下文压缩需要可用的模型 API；请先配置当前模型服务。');
 
-  const summary = await withinTimeLimit(signal, (limited) => requestSummary(runtime, task, selection, limited));
+  const summary = await withinLimits({ signal, timeout: SUMMARY_TIMEOUT }, (ended) =>
+    requestSummary(runtime, task, selection, ended),
+  ).catch((cause: unknown) => {
+    throw signal?.aborted ? new Error('上下文压缩已取消。', { cause }) : cause;
+  });
 
   const before = inspectTaskContext(store, taskId, additionalText);
   const record: CompactionRecord = {

@@ -85,7 +85,7 @@ describe('an answer without the web evidence that its prompt seemed to need', ()
   ])('$why', async ({ prompt, change, text }) => {
     const { attempt } = await openAttempt(prompt, { tools: { canSearch: true } });
     change(attempt);
-    expect(boundAnswer(attempt, '答复。')).toBe(text);
+    expect(await boundAnswer(attempt, '答复。')).toBe(text);
   });
 });
 

@@ -60,6 +60,6 @@ function noValidAction(reason: string): string {
 }
 
 async function release(attempt: Attempt, reply: RoundReply, draft: string): Promise<ProviderAttemptResult> {
-  const answer = await deliverAnswer(attempt, boundAnswer(attempt, draft), reply.nativeContinuation);
+  const answer = await deliverAnswer(attempt, await boundAnswer(attempt, draft), reply.nativeContinuation);
   return { ...answer, directConversation: !attempt.tools.supportsTools };
 }

@@ -2,19 +2,17 @@
 
 import type { ProviderCandidate } from '../../contracts/settings.ts';
 import { asList } from '../../contracts/values.ts';
-import { isAcademicPersonCountFollowUp } from '../guards/grounding.ts';
 import { combinedUsage, ProviderRequestError, parsedToolArguments } from '../providers/providers.ts';
-import { emitFinalSmoothly } from './answer/answer-delivery.ts';
+import { reuseVerifiedCount } from './answer/reused-count.ts';
 import type { Attempt, ProviderAttemptResult, Round, RoundReply } from './attempt/attempt.ts';
 import { type AttemptRouting, setUpAttempt } from './attempt/attempt-setup.ts';
 import { requestReply } from './attempt/model-request.ts';
 import { announceAnalysis, announceDecision, announceStrategy } from './attempt/round-activities.ts';
 import { MAX_TOOL_ROUNDS } from './attempt/round-limit.ts';
 import { planRound } from './attempt/round-plan.ts';
-import { readTurnIntent, type TurnIntent } from './attempt/turn-intent.ts';
+import { readTurnIntent } from './attempt/turn-intent.ts';
 import { reviewDraft } from './final-answer.ts';
 import { writeCheckpoint } from './journal-entries.ts';
-import { boundedAcademicPublicationCountFromTask, publicationCountAnswer } from './retrieval/publication-count.ts';
 import { addActivity, type Run } from './run.ts';
 import { RunBudgetExceededError } from './run-budget.ts';
 import { runToolCalls } from './tool-calls.ts';
@@ -83,20 +81,4 @@ async function noteReply(attempt: Attempt, round: Round, reply: RoundReply): Pro
     toolCalls: reply.toolCalls.map(({ id, name }) => ({ id, name })),
     hasText: reply.text.trim() !== '',
   });
-}
-
-/** "How many papers has she published?" needs no model when an earlier turn has counted them. */
-async function reuseVerifiedCount(run: Run, intent: TurnIntent): Promise<ProviderAttemptResult | undefined> {
-  const subject = intent.academicPersonSubject;
-  if (!subject || !isAcademicPersonCountFollowUp(run.prepared.prompt)) return undefined;
-  const count = boundedAcademicPublicationCountFromTask(run.prepared.task, subject);
-  if (!count) return undefined;
-  await addActivity(run, {
-    kind: 'read',
-    label: '复用上一轮已核验人物成果',
-    detail: `已从当前任务上下文恢复人物“${subject}”及逐条核验数量；本次不重复访问文献库。`,
-  });
-  const text = publicationCountAnswer(subject, count);
-  await emitFinalSmoothly(run, text);
-  return { text };
 }

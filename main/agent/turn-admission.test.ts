@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import type { AttachmentRecord, Task } from '../../contracts/task.ts';
 import { openTestStore } from '../testing/test-store.ts';
+import { NO_GUIDANCE } from './admission/turn-preparation.ts';
 import { gitReviewReadOnlyTools, planModeTools, scheduledReadOnlyTools } from './run-mode-tools.ts';
 import { cancelQueuedAgentTurn, prepareAgentTurn, prepareQueuedAgentTurn, queueAgentTurn } from './turn-admission.ts';
 
@@ -87,12 +88,11 @@ describe('starting', () => {
     const { store, id } = await openTask();
     writeFileSync(join(store.getTask(id)?.workspacePath ?? '', 'plots.csv'), 'plot,pH');
     await queueAgentTurn(store, id, '看看', [PLOTS]);
-    const { history, task, authorizedAttachments, allowedToolNames } = await prepareQueuedAgentTurn(
-      store,
-      id,
-      '<skill/>',
-      ['土壤'],
-    );
+    const { history, task, authorizedAttachments, allowedToolNames } = await prepareQueuedAgentTurn(store, id, {
+      ...NO_GUIDANCE,
+      skillContext: '<skill/>',
+      skillNames: ['土壤'],
+    });
     expect(history).toEqual([
       {
         role: 'user',

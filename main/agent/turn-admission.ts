@@ -12,7 +12,7 @@ import {
 import type { VeskStore } from '../store/store.ts';
 import { queuedActivityText, startedActivityText } from './admission/first-activity.ts';
 import { messageRunPolicy, queuedRunPolicy } from './admission/run-policy.ts';
-import { prepareTurn, turnStart } from './admission/turn-preparation.ts';
+import { NO_GUIDANCE, prepareTurn, type TurnGuidance, turnStart } from './admission/turn-preparation.ts';
 import { admissibleTask, openTurn, turnInput, turnRequest } from './admission/turn-request.ts';
 import { groupedDigits, inspectContextMetrics } from './context/context-metrics.ts';
 
@@ -99,10 +99,7 @@ function assertContextFits(
 export async function prepareQueuedAgentTurn(
   store: VeskStore,
   taskId: string,
-  skillContext = '',
-  skillNames: string[] = [],
-  projectInstructions = '',
-  projectInstructionSources: string[] = [],
+  guidance: TurnGuidance = NO_GUIDANCE,
 ): Promise<PreparedTurn> {
   const current = store.getTask(taskId);
   if (!current?.queuedRun || current.status !== 'queued' || current.activeRunId !== current.queuedRun.runId) {
@@ -115,9 +112,8 @@ export async function prepareQueuedAgentTurn(
     markRunRecords(live, run, 'streaming', { ...startedActivityText(run), status: 'running' });
     live.status = 'running';
   });
-  const guidance = { skillContext, skillNames, projectInstructions, projectInstructionSources };
   const prepared = await prepareTurn(store, task, run, guidance, start);
-  assertContextFits(prepared, skillContext);
+  assertContextFits(prepared, guidance.skillContext);
   return prepared;
 }
 
@@ -150,10 +146,7 @@ export async function prepareAgentTurn(
   prompt: string | undefined,
   attachments: AttachmentRecord[] = [],
   retry = false,
-  skillContext = '',
-  skillNames: string[] = [],
-  projectInstructions = '',
-  projectInstructionSources: string[] = [],
+  guidance: TurnGuidance = NO_GUIDANCE,
 ): Promise<PreparedTurn> {
   const current = admissibleTask(store.getTask(taskId), holdsActiveRun);
   const input = turnInput(current, prompt, attachments, retry);
@@ -162,6 +155,5 @@ export async function prepareAgentTurn(
   const task = await store.updateTask(taskId, (live) => {
     openTurn(live, request, { status: 'running', createdAt: start.startedAt, activity: startedActivityText(input) });
   });
-  const guidance = { skillContext, skillNames, projectInstructions, projectInstructionSources };
   return prepareTurn(store, task, request, guidance, start);
 }

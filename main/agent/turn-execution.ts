@@ -6,6 +6,7 @@ import { isSelfIdentityQuestion } from '../guards/grounding.ts';
 import { ProviderRequestError, streamDemo, streamStaticAnswer } from '../providers/providers.ts';
 import type { VeskStore } from '../store/store.ts';
 import type { AgentToolServices } from '../tools/agent-tools.ts';
+import { NO_GUIDANCE, type TurnGuidance } from './admission/turn-preparation.ts';
 import type { Run } from './run.ts';
 import { defaultRunBudget, RunBudget } from './run-budget.ts';
 import { selfIdentityAnswer } from './self-identity.ts';
@@ -66,11 +67,6 @@ async function answerTurn(turn: Turn): Promise<TurnAnswer> {
   return answerWithFailover(turn, route);
 }
 
-export interface DirectTurnContext {
-  projectInstructions?: string;
-  projectInstructionSources?: string[];
-}
-
 /** Runs a turn at once, outside the queue: it can't be stopped, and its events reach only the journal. */
 export async function runAgentTurn(
   store: VeskStore,
@@ -78,22 +74,12 @@ export async function runAgentTurn(
   prompt: string,
   attachments: AttachmentRecord[] = [],
   services: AgentToolServices = {},
-  { projectInstructions = '', projectInstructionSources = [] }: DirectTurnContext = {},
+  context: Partial<Pick<TurnGuidance, 'projectInstructions' | 'projectInstructionSources'>> = {},
 ): Promise<Task> {
   if (store.getTask(taskId)?.interactionMode === 'plan') {
     throw new Error('计划模式必须通过可暂停、可恢复的后台运行通道执行。');
   }
-  const prepared = await prepareAgentTurn(
-    store,
-    taskId,
-    prompt,
-    attachments,
-    false,
-    '',
-    [],
-    projectInstructions,
-    projectInstructionSources,
-  );
+  const prepared = await prepareAgentTurn(store, taskId, prompt, attachments, false, { ...NO_GUIDANCE, ...context });
   const journalEvent: AgentEventSink = (event) => {
     try {
       services.runJournal?.appendEvent(event);

@@ -9,6 +9,8 @@ export interface BrowserOptions {
   profile: string;
   headless: boolean;
   args?: string[];
+  /** A browser that is slow to close is waited for, and then left to end by itself; by default it is killed. */
+  holdsLogins?: boolean;
 }
 
 export interface Browser {
@@ -34,6 +36,7 @@ const COMMON_FLAGS = [
   '--lang=zh-CN',
 ];
 const CLOSE_TIMEOUT_MS = 3_000;
+const PATIENT_CLOSE_TIMEOUT_MS = 10_000;
 const START_ATTEMPTS = 12;
 const START_RETRY_MS = 300;
 
@@ -42,7 +45,7 @@ export function profileFlags(profile: string): string[] {
   return [`--user-data-dir=${profile}`, ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [])];
 }
 
-function spawnBrowser({ executable, profile, headless, args = [] }: BrowserOptions): Browser {
+function spawnBrowser({ executable, profile, headless, args = [], holdsLogins }: BrowserOptions): Browser {
   mkdirSync(profile, { recursive: true });
   const flags = [...profileFlags(profile), ...COMMON_FLAGS, ...(headless ? ['--headless=new'] : []), ...args];
   // In a process group of its own, so that Ctrl+C reaches only main. It ends by itself when its pipe closes.
@@ -53,6 +56,7 @@ function spawnBrowser({ executable, profile, headless, args = [] }: BrowserOptio
   ).then(() => connection.close());
   async function close(): Promise<void> {
     connection.root.post('Browser.close');
+    if (holdsLogins) return Promise.race([exited, sleep(PATIENT_CLOSE_TIMEOUT_MS, undefined, { ref: false })]);
     const timer = setTimeout(() => child.kill('SIGKILL'), CLOSE_TIMEOUT_MS);
     await exited;
     clearTimeout(timer);

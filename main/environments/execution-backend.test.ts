@@ -16,9 +16,18 @@ function routerWith(env: NodeJS.ProcessEnv) {
 
 test.each([
   [{ QUILLFEN_EXECUTION_BACKEND: ' docker-sandbox ' }, { mode: 'docker-sandbox' }],
-  [{ QUILLFEN_EXECUTION_BACKEND: 'Docker-Sandbox', QUILLFEN_DOCKER_NETWORK: ' bridge' }, { mode: 'auto', dockerNetwork: 'none' }],
-  [{ QUILLFEN_DOCKER_MEMORY: '4G', QUILLFEN_DOCKER_CPUS: '1.5' }, { dockerMemory: '4G', dockerCpus: '1.5' }],
-  [{ QUILLFEN_DOCKER_MEMORY: '4gb', QUILLFEN_DOCKER_CPUS: '.5' }, { dockerMemory: '2g', dockerCpus: '2' }],
+  [
+    { QUILLFEN_EXECUTION_BACKEND: 'Docker-Sandbox', QUILLFEN_DOCKER_NETWORK: ' bridge' },
+    { mode: 'auto', dockerNetwork: 'none' },
+  ],
+  [
+    { QUILLFEN_DOCKER_MEMORY: '4G', QUILLFEN_DOCKER_CPUS: '1.5' },
+    { dockerMemory: '4G', dockerCpus: '1.5' },
+  ],
+  [
+    { QUILLFEN_DOCKER_MEMORY: '4gb', QUILLFEN_DOCKER_CPUS: '.5' },
+    { dockerMemory: '2g', dockerCpus: '2' },
+  ],
 ])('reads %j', (env, config) => {
   expect(executionBackendConfig(env)).toMatchObject(config);
 });
@@ -26,7 +35,10 @@ test.each([
 test('without the image, only the automatic mode falls back to the terminal', async () => {
   const docker = fakeProgram('docker', '[ $1 = version ] && echo 27');
   const run = routerWith({});
-  expect(await Promise.all([run('a'), run('b')])).toMatchObject([{ backend: 'local-approved' }, { stdout: 'terminal' }]);
+  expect(await Promise.all([run('a'), run('b')])).toMatchObject([
+    { backend: 'local-approved' },
+    { stdout: 'terminal' },
+  ]);
   expect(docker.calls()).toHaveLength(2);
   for (const [mode, refusal] of [
     ['docker-sandbox', '已拒绝降级到本机执行。'],

@@ -26,7 +26,13 @@ describe('inspecting', () => {
     const indexBefore = statSync(join(root, '.git/index')).ino;
 
     const snapshot = await review.inspect(join(root, 'sub'));
-    expect(snapshot).toMatchObject({ repositoryRoot: root, branch: 'main', additions: 6, deletions: 1, binaryFiles: 2 });
+    expect(snapshot).toMatchObject({
+      repositoryRoot: root,
+      branch: 'main',
+      additions: 6,
+      deletions: 1,
+      binaryFiles: 2,
+    });
     expect(snapshot.files.map(({ path, status, additions }) => [path, status, additions])).toEqual([
       ['a.txt', 'modified', 2],
       ['sub/b.bin', 'modified', undefined],
@@ -60,7 +66,9 @@ describe('inspecting', () => {
     expect(branch).toMatchObject({ baseRef: 'origin/main', baseRefs: ['origin/main'], ahead: 2, behind: 0, files });
     expect(branch.recentCommits.map(({ subject }) => subject)).toEqual(['改名', '', '起点']);
     expect(await review.inspect(root, { scope: 'commit' })).toMatchObject({ commit, files });
-    expect((await review.readDiff(root, { scope: 'commit', commit, path: '新.txt' })).diff).toContain('rename from 旧.txt');
+    expect((await review.readDiff(root, { scope: 'commit', commit, path: '新.txt' })).diff).toContain(
+      'rename from 旧.txt',
+    );
   });
 
   test.each([
@@ -104,7 +112,10 @@ describe('file actions', () => {
 
     await review.discardUnstaged(root, ['link', 'data[1].csv']);
     expect(['data[1].csv', 'data1.csv', 'target'].map((path) => read(root, path))).toEqual(['a', 'b', 'kept']);
-    expect([await pathsIn(root, 'unstaged'), await pathsIn(root, 'staged')]).toEqual([['data1.csv'], ['..notes', 'back\\slash']]);
+    expect([await pathsIn(root, 'unstaged'), await pathsIn(root, 'staged')]).toEqual([
+      ['data1.csv'],
+      ['..notes', 'back\\slash'],
+    ]);
   });
 
   test('unstages both halves of a rename, and also before the first commit', async () => {
@@ -142,7 +153,9 @@ describe('commit and push', () => {
     await expect(review.commit(root, '两\n行')).rejects.toThrow('单行文本');
     const { hash } = await review.commit(root, '长'.repeat(500));
     expect(await review.push(root)).toMatchObject({ branch: 'work', upstream: 'origin/shared' });
-    expect(git(origin, 'for-each-ref', '--format=%(refname:short) %(objectname)')).toBe(`main ${start}\nshared ${hash}`);
+    expect(git(origin, 'for-each-ref', '--format=%(refname:short) %(objectname)')).toBe(
+      `main ${start}\nshared ${hash}`,
+    );
     expect(existsSync(join(root, 'hooked'))).toBe(false);
 
     git(root, 'switch', '--detach');

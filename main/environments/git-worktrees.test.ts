@@ -57,7 +57,9 @@ describe('a new worktree', () => {
     const environment = await create({ sourceWorkspacePath: join(root, '分析') });
     expect(environment).toMatchObject({ status: 'ready', baseRef: 'main', repositorySubpath: '分析', copiedFiles: 2 });
     expect(readdirSync(folderOf(environment))).toEqual(['AGENTS.override.md', 'run.R']);
-    expect(git(folderOf(environment), 'status', '--porcelain', '--ignored')).toBe('!! key.local\n!! 分析/AGENTS.override.md');
+    expect(git(folderOf(environment), 'status', '--porcelain', '--ignored')).toBe(
+      '!! key.local\n!! 分析/AGENTS.override.md',
+    );
     expect((await service.inspect(root)).worktrees).toMatchObject([{ branch: 'main' }, { detached: true }]);
     await expect(create()).rejects.toThrow('该任务的托管工作树目录已存在');
 
@@ -81,7 +83,9 @@ describe('a new worktree', () => {
     const { root, create, managedRoot, snapshotRoot } = setUp();
     await expect(create({ sourceWorkspacePath: temporaryFolder() })).rejects.toThrow('Worktree 仅适用于 Git 仓库');
     const withoutGit = new GitWorktreeService({ managedRoot, snapshotRoot, gitPath: join(root, 'none') });
-    await expect(withoutGit.createManagedWorktree({ taskId: TASK, sourceWorkspacePath: root })).rejects.toThrow('未找到 Git，请先安装 Git。');
+    await expect(withoutGit.createManagedWorktree({ taskId: TASK, sourceWorkspacePath: root })).rejects.toThrow(
+      '未找到 Git，请先安装 Git。',
+    );
   });
 });
 
@@ -127,7 +131,10 @@ describe('archive and restore', () => {
   test.each<[string, (folder: string) => unknown]>([
     ['inner/', (folder) => createRepository({ a: '1' }, join(folder, 'inner'))],
     ['不是 UTF-8', (folder) => writeFileSync(Buffer.from([...Buffer.from(`${folder}/`), 0xb2, 0xfa]), 'GBK')],
-    ['超过 4000 个', (folder) => writeFiles(folder, Object.fromEntries(Array.from({ length: 4_001 }, (_, n) => [n, ''])))],
+    [
+      '超过 4000 个',
+      (folder) => writeFiles(folder, Object.fromEntries(Array.from({ length: 4_001 }, (_, n) => [n, '']))),
+    ],
     [
       'vendor',
       (folder) => {
@@ -251,7 +258,9 @@ describe('a hand-off', () => {
   test("never drops someone else's stash", async () => {
     const { root, service, local } = await handedToLocal();
     interceptGit('*update-ref\\ -d*', `cd ${root}; echo 1 > theirs; $GIT stash -qu -m theirs`);
-    await expect(service.handoffToWorktree(TASK, local)).rejects.toThrow(/^Handoff 失败，自动恢复也未完整完成：.*被外部修改/);
+    await expect(service.handoffToWorktree(TASK, local)).rejects.toThrow(
+      /^Handoff 失败，自动恢复也未完整完成：.*被外部修改/,
+    );
     expect(git(root, 'stash', 'list')).toMatch(/theirs\n.*Quillfen Handoff task-1$/);
   });
 });

@@ -18,7 +18,8 @@ function openTerminal(SHELL = '/bin/bash', root = temporaryFolder(), workspace =
   const manager = new TerminalSessionManager(root, (event) => events.push(event), env);
   onTestFinished(() => manager.dispose());
   const inspect = () => manager.inspect(TASK, workspace);
-  const printed = (text: string | RegExp) => vi.waitFor(async () => {
+  const printed = (text: string | RegExp) =>
+    vi.waitFor(async () => {
       const { output } = await inspect();
       expect(output).toMatch(text);
       return output;
@@ -30,12 +31,17 @@ function openTerminal(SHELL = '/bin/bash', root = temporaryFolder(), workspace =
     events,
     inspect,
     printed,
-    run: (command: string, timeoutMs?: number, signal?: AbortSignal) => manager.execute(TASK, workspace, command, timeoutMs, signal),
+    run: (command: string, timeoutMs?: number, signal?: AbortSignal) =>
+      manager.execute(TASK, workspace, command, timeoutMs, signal),
     stubbornPid: async () => Number(/程序(\d+)就绪/.exec(await printed(/程序\d+就绪/))?.[1]),
   };
 }
 
-const failureOf = (running: Promise<unknown>) => running.then(() => expect.unreachable(), (error: unknown) => error);
+const failureOf = (running: Promise<unknown>) =>
+  running.then(
+    () => expect.unreachable(),
+    (error: unknown) => error,
+  );
 const ended = (pid: number) => vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), PATIENCE);
 
 describe.each(['/bin/bash', '/bin/zsh'])('%s', (shell) => {
@@ -52,7 +58,11 @@ describe.each(['/bin/bash', '/bin/zsh'])('%s', (shell) => {
       [7, '冬"小麦|cat||task-1', join(workspace, '子 目录')],
     ]);
     const { output, status } = await inspect();
-    expect([status, output.match(/终端会话/g)?.length, /VESK|TERMINAL_SCRIPT/.test(output)]).toEqual(['ready', 1, false]);
+    expect([status, output.match(/终端会话/g)?.length, /VESK|TERMINAL_SCRIPT/.test(output)]).toEqual([
+      'ready',
+      1,
+      false,
+    ]);
     expect(events.map((event) => (event.type === 'data' ? event.data : '')).join('')).toBe(output);
   });
 
@@ -64,7 +74,10 @@ describe.each(['/bin/bash', '/bin/zsh'])('%s', (shell) => {
       message: '命令运行超过 1 秒，已中断。',
       result: { code: null, stdout: expect.stringContaining('开始') },
     });
-    expect(await failureOf(run('exit 3'))).toMatchObject({ message: '终端会话已退出（代码 3）。', result: { code: 3 } });
+    expect(await failureOf(run(`printf '土%s\\n' {1..3000}; exit 3`))).toMatchObject({
+      message: '终端会话已退出（代码 3）。',
+      result: { code: 3, stdout: expect.stringMatching(/^(土\d+\r\n){3000}/) },
+    });
     expect(await inspect()).toMatchObject({ status: 'exited', output: expect.stringMatching(/退出码 3 ──\n$/) });
     expect([(await run('echo 又好了')).stdout.trim(), (await inspect()).sessionId]).toEqual(['又好了', sessionId]);
   });
@@ -131,11 +144,15 @@ test('comes back after a quit as a transcript, and goes on in its folder', async
   expect(await inspect()).toMatchObject({ status: 'exited', recovered: true, output: expect.stringContaining('昨天') });
   expect((await run('pwd')).stdout.trim()).toBe(join(workspace, '子 目录'));
   expect(await manager.restart(TASK, workspace, 10, 1_000)).toMatchObject({ cwd: workspace, cols: 40, rows: 120 });
-  expect((await run('stty size')).stdout.trim()).toBe('120 40');
+  manager.resize(TASK, 1_000, 5);
+  expect((await run('stty size')).stdout.trim()).toBe('10 320');
 });
 
 test('sets a corrupt file aside, starts one shell for simultaneous callers, and refuses bad input', async () => {
-  const { manager, inspect, run, root, workspace } = openTerminal('/bin/bash', temporaryFolder({ [`${TASK}.json`]: '{' }));
+  const { manager, inspect, run, root, workspace } = openTerminal(
+    '/bin/bash',
+    temporaryFolder({ [`${TASK}.json`]: '{' }),
+  );
   expect(await inspect()).toMatchObject({ output: '', recovered: false });
   expect(readdirSync(root)).toEqual([expect.stringContaining('.json.invalid-')]);
   expect([await manager.stop(TASK), manager.interrupt(TASK)]).toEqual([false, false]);

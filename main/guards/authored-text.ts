@@ -1,5 +1,6 @@
 // What the run's model wrote itself. Reading it back from a file, or printing it, makes no evidence of it.
 
+import type { SlicedWork } from './sliced-work.ts';
 import { P_VALUE } from './text-figures.ts';
 import { comparablePath } from './tool-records.ts';
 
@@ -14,6 +15,8 @@ export interface AuthoredText {
 
 const MAX_RECENT_LENGTH = 100_000;
 const MAX_SEARCHED_LINES = 500;
+/** In a longer line, which is data, single p-values are not looked up. */
+const MAX_SEARCHED_LENGTH = 2_000;
 
 export function createAuthoredText(): AuthoredText {
   return { lines: new Set(), recent: '', documents: new Set() };
@@ -35,14 +38,18 @@ export function isAuthoredDocument(authored: AuthoredText, path: string): boolea
   return [...authored.documents].some((document) => read.endsWith(`/${document}`));
 }
 
-export function withoutAuthoredText(authored: AuthoredText, text: string): string {
+export function* withoutAuthoredText(authored: AuthoredText, text: string): SlicedWork<string> {
   if (authored.lines.size === 0) return text;
   const unlessLiteral = (piece: string) => (holdsLiteral(authored.recent, compact(piece)) ? '' : piece);
-  return text
-    .split('\n')
-    .filter((line) => !authored.lines.has(compact(line)))
-    .map((line, index) => (index < MAX_SEARCHED_LINES ? unlessLiteral(line).replace(P_VALUE, unlessLiteral) : line))
-    .join('\n');
+  const kept: string[] = [];
+  for (const line of text.split('\n')) {
+    yield;
+    if (authored.lines.has(compact(line))) continue;
+    const isSearched = kept.length < MAX_SEARCHED_LINES;
+    const rest = isSearched ? unlessLiteral(line) : line;
+    kept.push(isSearched && rest.length <= MAX_SEARCHED_LENGTH ? rest.replace(P_VALUE, unlessLiteral) : rest);
+  }
+  return kept.join('\n');
 }
 
 /** `print("p =", 0.03)` and what it prints are alike in this form. */

@@ -9,9 +9,9 @@ import { identifierTokens } from './text-figures.ts';
 /** By entry number: the entry's addresses. */
 export type ReferenceList = Map<number, string[]>;
 
-const BRACKETED_ENTRY = /^\s*(?:[-*]\s+)?\[\^?(\d+)\]/;
+const BRACKETED_ENTRY = /^\s*(?:[-*]\s+)?(?:\*\*)?[[【［]\^?(\d+)[\]】］]/;
 const NUMBERED_ENTRY = /^\s*(\d+)[.)、]/;
-const ENTRY_NUMBERS = /\[\^?(\d+(?:\s*[,，、–-]\s*\d+)*)\](?!\()/g;
+const ENTRY_NUMBERS = /[[【［]\^?(\d+(?:\s*[,，、–-]\s*\d+)*)[\]】］](?!\()/g;
 const MAX_RANGE_LENGTH = 50;
 
 export function claimUrls(sentence: string, references: ReferenceList): string[] {

@@ -21,8 +21,10 @@ import {
 } from './authored-text.ts';
 import { documentAnchors, type EvidenceAnchors, evidenceAnchors, mergeTopic } from './evidence-anchors.ts';
 import { outputText, textsIn } from './output-text.ts';
+import { withTablePValues } from './printed-tables.ts';
 import { type ReadPages, recordAbstract, recordPageText } from './read-pages.ts';
 import { researchRecordAddresses, webRecordAddresses } from './record-addresses.ts';
+import { finishInSlices, type SlicedWork } from './sliced-work.ts';
 import { identifierTokens } from './text-figures.ts';
 import { type CallRequest, parsedArguments } from './tool-records.ts';
 
@@ -70,7 +72,8 @@ interface Observation {
   execution: Execution;
 }
 
-type Recorder = (ledger: Ledger, observation: Observation) => void;
+/** Those that analyse a text return that work, to be done in slices. */
+type Recorder = (ledger: Ledger, observation: Observation) => SlicedWork<void> | void;
 
 /** What can be analysed without holding the event loop. */
 const MAX_ANALYSED_LENGTH = 125_000;
@@ -130,7 +133,11 @@ export function createScientificClaimEvidenceLedger(): Ledger {
 }
 
 /** For every executed call, with the tool's own output: before the content boundary fences it. */
-export function recordScientificClaimEvidence(ledger: Ledger, call: CallRequest, execution: Execution): void {
+export function recordScientificClaimEvidence(ledger: Ledger, call: CallRequest, execution: Execution): Promise<void> {
+  return finishInSlices(recordCall(ledger, call, execution));
+}
+
+function* recordCall(ledger: Ledger, call: CallRequest, execution: Execution): SlicedWork<void> {
   const args = parsedArguments(call);
   // A command that failed may still have written its file.
   const authoredArgument = AUTHORED_ARGUMENTS.get(call.name);
@@ -139,7 +146,11 @@ export function recordScientificClaimEvidence(ledger: Ledger, call: CallRequest,
   const recorders = execution.failed ? [] : recordersOf(call.name);
   if (recorders.length === 0) return;
   const observation = { args, output: parseJson(execution.output) ?? execution.output, execution };
-  for (const record of recorders) record(ledger, observation);
+  for (const record of recorders) {
+    const work = record(ledger, observation);
+    if (work) yield* work;
+    yield;
+  }
 }
 
 /** The writing tools that the table leaves are the deliverables, and those of GIS and agronomy. */
@@ -185,13 +196,13 @@ function recordPersonCounts(ledger: Ledger, { output }: Observation): void {
   );
 }
 
-function recordWebRecords(ledger: Ledger, { output }: Observation): void {
+function* recordWebRecords(ledger: Ledger, { output }: Observation): SlicedWork<void> {
   const { webRecords, records } = asRecord(output);
   for (const record of asList(webRecords ?? records)) {
     const addresses = webRecordAddresses(record);
     const page = asRecord(asRecord(record).page);
     recordTitle(ledger, record, addresses);
-    if (page.ok === true) recordPageText(ledger.readPageAnchorsByUrl, addresses, pageEvidenceText(page));
+    if (page.ok === true) yield* recordPageText(ledger.readPageAnchorsByUrl, addresses, pageEvidenceText(page));
   }
 }
 
@@ -200,38 +211,40 @@ function recordTitle(ledger: Ledger, record: unknown, [address = '']: string[]):
   if (title) ledger.recordTitles.set(title, address);
 }
 
-function recordPage(ledger: Ledger, { args, output }: Observation): void {
-  recordPageText(ledger.readPageAnchorsByUrl, [asText(args.url), ...directPageUrls(output)], pageEvidenceText(output));
+function* recordPage(ledger: Ledger, { args, output }: Observation): SlicedWork<void> {
+  yield* recordPageText(
+    ledger.readPageAnchorsByUrl,
+    [asText(args.url), ...directPageUrls(output)],
+    pageEvidenceText(output),
+  );
 }
 
 /** A security check is not the page. */
-function recordSnapshot(ledger: Ledger, observation: Observation): void {
+function* recordSnapshot(ledger: Ledger, observation: Observation): SlicedWork<void> {
   const { snapshot } = asRecord(observation.output);
-  if (isRecord(snapshot) && !snapshot.challenge) recordPage(ledger, { ...observation, output: snapshot });
+  if (isRecord(snapshot) && !snapshot.challenge) yield* recordPage(ledger, { ...observation, output: snapshot });
 }
 
-function recordStatisticalRun(ledger: Ledger, { args, output }: Observation): void {
-  const anchors = evidenceAnchors(outputText(output));
-  mergeTopic(
-    anchors,
-    evidenceAnchors(textsIn([args.analysisName, args.purpose, args.assumptions]).join('\n'), 'scope'),
-  );
+function* recordStatisticalRun(ledger: Ledger, { args, output }: Observation): SlicedWork<void> {
+  const anchors = yield* evidenceAnchors(withTablePValues(outputText(output)));
+  const scope = textsIn([args.analysisName, args.purpose, args.assumptions]).join('\n');
+  mergeTopic(anchors, yield* evidenceAnchors(scope, 'scope'));
   ledger.deterministicVerificationCalls++;
   ledger.statisticalAnchors.push(anchors);
 }
 
-function recordFile(ledger: Ledger, { args, output }: Observation): void {
+function* recordFile(ledger: Ledger, { args, output }: Observation): SlicedWork<void> {
   const isOwnWork = isAuthoredDocument(ledger.authored, asText(args.path ?? args.inputPath));
-  recordToolText(ledger, 'file', isOwnWork ? '' : outputText(output));
+  yield* recordToolText(ledger, 'file', isOwnWork ? '' : outputText(output));
 }
 
-function recordCommand(ledger: Ledger, { output }: Observation): void {
+function* recordCommand(ledger: Ledger, { output }: Observation): SlicedWork<void> {
   const printed = isRecord(output) ? linesOf(output, 'stdout', 'stderr', 'output') : asText(output);
-  recordToolText(ledger, 'command', printed);
+  yield* recordToolText(ledger, 'command', printed);
 }
 
-function recordCalculation(ledger: Ledger, { output }: Observation): void {
-  recordToolText(ledger, 'calculation', outputText(output));
+function* recordCalculation(ledger: Ledger, { output }: Observation): SlicedWork<void> {
+  yield* recordToolText(ledger, 'calculation', outputText(output));
 }
 
 function recordDeliverable(ledger: Ledger, { execution }: Observation): void {
@@ -239,12 +252,12 @@ function recordDeliverable(ledger: Ledger, { execution }: Observation): void {
     recordAuthoredDocument(ledger.authored, path);
 }
 
-function recordToolText(ledger: Ledger, kind: ToolEvidence['kind'], returned: string): void {
-  const text = kind === 'calculation' ? returned : withoutAuthoredText(ledger.authored, returned);
+function* recordToolText(ledger: Ledger, kind: ToolEvidence['kind'], returned: string): SlicedWork<void> {
+  const text = kind === 'calculation' ? returned : yield* withoutAuthoredText(ledger.authored, returned);
   // The cut falls after a number, never inside one.
   const head = text.slice(0, MAX_ANALYSED_LENGTH) + (/^[\d.]{0,32}/.exec(text.slice(MAX_ANALYSED_LENGTH))?.[0] ?? '');
   collectEvidence(ledger, { output: text });
-  const anchors = documentAnchors(head);
+  const anchors = yield* documentAnchors(withTablePValues(head));
   const roundableValues = kind === 'file' ? [] : [...anchors.numbers].map(Number);
   ledger.toolEvidence.push({ ...anchors, kind, unanalysedTail: text.slice(head.length), roundableValues });
 }

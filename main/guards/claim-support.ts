@@ -28,7 +28,7 @@ const SPEAKS_OF_THIS_RUN = /本轮|本次|当前|已核验|核验到|检出|归�
 const COUNT_CATEGORIES: [RetrievalCount['category'], RegExp][] = [
   ['theses', /学位论文|硕士论文|博士论文/],
   ['candidates', /候选|待核验/],
-  ['formal-publications', /论文|文章|题录|文献|成果/],
+  ['formal-publications', /论文|文章|题录|文献|成果|记录/],
 ];
 
 export function claimSupport(
@@ -109,7 +109,9 @@ function roundedPValues(claim: Claim, evidence: Anchors): PValueConstraint[] {
 /** A program prints more digits than an answer repeats; a document is quoted as it stands. */
 function toolHoldsNumber(evidence: ToolEvidence, canonical: string, decimals: number): boolean {
   if (evidence.numbers.has(canonical) || mentionsNumber(evidence.unanalysedTail, canonical)) return true;
-  return evidence.roundableValues.some((value) => roundsTo(value, Number(canonical), decimals));
+  // A balance of -12.44 is reported as a deficit of 12.4.
+  const shown = Number(canonical);
+  return evidence.roundableValues.some((value) => roundsTo(shown < 0 ? value : Math.abs(value), shown, decimals));
 }
 
 function roundsTo(value: number, shown: number, decimals: number): boolean {
@@ -172,7 +174,10 @@ function matchesAcrossLanguages(claim: Claim, evidence: Anchors & { isChinese: b
 
 function retrievalCountSupportsClaim({ prose }: Claim, figure: string, ledger: ScientificClaimEvidenceLedger): boolean {
   if (!SPEAKS_OF_THIS_RUN.test(prose) || !/^\d+$/.test(figure)) return false;
-  const label = new RegExp(`(?<!\\d)${figure}\\s*[篇条]\\s*([^，。；、和]{0,12})`).exec(prose)?.[1] ?? '';
-  const named = COUNT_CATEGORIES.find(([, words]) => words.test(label))?.[0];
+  const counted = new RegExp(`([^，。；、和\\d]{0,12})(?<!\\d)${figure}\\s*[篇条]\\s*([^，。；、和]{0,12})`);
+  const [, before = '', after = ''] = counted.exec(prose) ?? [];
+  const categoryOf = (label: string) => COUNT_CATEGORIES.find(([, words]) => words.test(label))?.[0];
+  // What is counted may also stand first: "本轮检出文献 5 篇".
+  const named = categoryOf(after) ?? categoryOf(before);
   return ledger.retrievalCounts.some(({ category, count }) => category === named && count === Number(figure));
 }

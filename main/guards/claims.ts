@@ -71,12 +71,17 @@ const ASSERTION_CLASSES = {
   currentness: /最新(?:研究|文献|论文|结果)|当前所有|截至目前全部|latest (?:research|papers|results)|all current/i,
 };
 
+/** The level of an interval, and a threshold in a condition ("当 p < 0.05 时"), are chosen and not found. */
+const CHOSEN_LEVEL =
+  /(?<![\d.])9[059] ?[%％](?= ?(?:的?[置可]信区间|CI\b|confidence interval))|(?<=(?:当|若|如果|\bif|\bwhen) ?`?)p ?(?:<=?|≤) ?0\.(?:05|01|1)(?!\d)/gi;
+
 const NAMES_THE_READ_PAGE = /该页|该原页|本轮读取的页面/;
 const MIN_TITLE_LENGTH = 6;
 /** Stands in for a title character by character, so that every sentence keeps its place. */
 const TITLE_MASK = '\uFFFC';
 
-export function readClaims(answer: string, ledger: ScientificClaimEvidenceLedger): Claim[] {
+/** Each sentence is analysed only when its turn comes, so that the reader can pause between two. */
+export function* readClaims(answer: string, ledger: ScientificClaimEvidenceLedger): Generator<Claim> {
   const titles = quotedTitles(answer, ledger.recordTitles);
   const references = referenceList(answer, (entry) =>
     titles.filter(({ title }) => foldedCase(entry).includes(title)).flatMap(({ url }) => url || []),
@@ -89,18 +94,18 @@ export function readClaims(answer: string, ledger: ScientificClaimEvidenceLedger
   });
 
   const urlsByParagraph = new Map<number, string[]>();
-  for (const { masked, urls } of cited)
-    urlsByParagraph.set(masked.paragraph, [...(urlsByParagraph.get(masked.paragraph) ?? []), ...urls]);
+  for (const { masked, urls } of cited.filter((sentence) => sentence.urls.length > 0))
+    urlsByParagraph.set(masked.paragraph, distinct([...(urlsByParagraph.get(masked.paragraph) ?? []), ...urls]));
 
-  return cited
-    .filter(({ masked }) => isClaimSegment(masked))
-    .map(({ masked, written, urls }) => ({
+  for (const { masked, written, urls } of cited.filter((sentence) => isClaimSegment(sentence.masked))) {
+    yield {
       ...readStatement(masked),
       sentence: { ...masked, text: written },
       identifiers: identifierTokens(written),
       citedUrls: urls,
       paragraphUrls: urls.length > 0 ? [] : (urlsByParagraph.get(masked.paragraph) ?? []),
-    }));
+    };
+  }
 }
 
 export function claimAnchors(prose: string): ClaimAnchors {
@@ -120,7 +125,9 @@ export function claimFigures({ numbers, pConstraints }: ClaimAnchors): string[] 
 }
 
 function readStatement({ text, tableHead = '' }: Sentence) {
-  const prose = withoutReferences(text, ' ').replace(/\uFFFC+/g, ' ');
+  const prose = withoutReferences(text, ' ')
+    .replace(/\uFFFC+/g, ' ')
+    .replace(CHOSEN_LEVEL, ' ');
   const anchors = claimAnchors(prose);
   const { statistical, causal, attributed, exhaustive, currentness } = ASSERTION_CLASSES;
   // A table row is about what its columns are called.

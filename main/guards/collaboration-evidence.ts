@@ -7,7 +7,7 @@ import { distinct } from '../../contracts/values.ts';
 
 export type { CollaborationEvidenceAudit };
 
-const TRAILING_PUNCTUATION = /[).,;，；。]+$/;
+const TRAILING_PUNCTUATION = /(?<![).,;，；。])[).,;，；。]+$/;
 const DOI = /10\.\d{4,9}\/[\w.()/:+-]+(?=$|[\s\],;，；。、）”\p{Script=Han}])/gu;
 const PMID = /\bpmid\s*:\s*(\d{5,10})\b/gi;
 const ARXIV_ID = /\barxiv\s*:\s*(\d{4}\.\d{4,5})(?:v\d+)?\b/gi;
@@ -104,7 +104,7 @@ function normalizeUrl(address: string): string | undefined {
   if (!URL.canParse(text)) return undefined;
   const { hostname, pathname } = new URL(text);
   if (/^(?:dx\.)?doi\.org$/.test(hostname)) return normalizeDoi(pathname.slice(1).replace(/%2f/gi, '/'));
-  return `url:${hostname}${pathname.replace(/\/+$/, '') || '/'}`;
+  return `url:${hostname}${pathname.replace(/(?<!\/)\/+$/, '') || '/'}`;
 }
 
 function normalizeDoi(doi: string): string {

@@ -27,7 +27,7 @@ const REWRITES: [RegExp, string][] = [
     /^(?:核对无误[，,]\s*)?(?:上一轮|此前)(?:最终)?答复(?:维持不变|无需修订)[。.]?\s*(?:关键结论再确认如下[：:]\s*)?/,
     '',
   ],
-  [/\n+(?:上述边界与来源标注.*|无需修订[。.]?)\s*$/, ''],
+  [/(?<!\n)\n+(?:上述边界与来源标注.*|无需修订[。.]?)\s*$/, ''],
   [/^#{1,6}[ \t]*(?:结论|核验后的结论|检索结论|检索结果)[ \t]*(?:\r?\n(?:[ \t]*\r?\n)*|$)/gm, ''],
   [/最新的?国家文件为/g, '本轮检索到的较新国家文件是'],
   [/(?:目前)?最新的国家层面(?:官方)?文件是/g, '本轮核验到的较新国家层面文件是'],
@@ -39,8 +39,10 @@ const REWRITES: [RegExp, string][] = [
 
 const DEAD_LINK_ITEM = /^(?=.*(?:HTTP|返回)[ \t]*404)([ \t]*[-*][ \t]+[^：:\r\n]{2,40})(?:：|:(?!\/\/)).*$/gim;
 const STATES_ITS_LIMITS = /未核验|待核实|未取得|不作推断|无法确认/;
-const CLAIM_AUDIT_NOTE = /\n+部分具体结论仍缺少可核验依据，暂不作判断。\s*$/;
-const BACKGROUND_SECTION = /\n+#{1,6}[ \t]*相关背景[^\n]*\n[\s\S]*$/;
+const CLAIM_AUDIT_NOTE = /(?<!\n)\n+部分具体结论仍缺少可核验依据，暂不作判断。\s*$/;
+const BACKGROUND_SECTION = /(?<!\n)\n+#{1,6}[ \t]*相关背景[^\n]*\n[\s\S]*$/;
+/** Blank lines in fenced code belong to the code. */
+const CODE_OR_GAP = /(^```[\s\S]*?^```)|\n{3,}/gm;
 
 /** `readPages` are the addresses that the run read; `pageMetadata` holds their published-at texts. */
 export function presentCurrentDocumentAnswer(
@@ -63,7 +65,7 @@ export function presentCurrentDocumentAnswer(
       text = conciseSingleDocumentAnswer(text, prompt, readPages, pageMetadata) ?? text;
   }
   // An answer that was nothing but such talk is still better than none.
-  return text.replace(/\n{3,}/g, '\n\n').trim() || answer.trim();
+  return text.replace(CODE_OR_GAP, (_gap, code?: string) => code ?? '\n\n').trim() || answer.trim();
 }
 
 function currentQuestion(typedPrompts: readonly string[]): string {

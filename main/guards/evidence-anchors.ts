@@ -10,9 +10,11 @@ import {
   type RelationProfile,
   type RelationValue,
   relationProfile,
+  withPlainDirections,
 } from './relation-profile.ts';
 import { BILINGUAL_SCIENTIFIC_CONCEPTS, type Concept } from './scientific-concepts.ts';
 import { isChineseText, MAX_SEMANTIC_TERMS, semanticTerms } from './semantic-terms.ts';
+import type { SlicedWork } from './sliced-work.ts';
 import {
   distinctConstraints,
   identifierTokens,
@@ -53,17 +55,23 @@ const MIN_SEGMENT_LENGTH = 4;
 const MAX_CLAUSED_LENGTH = 1_000;
 const SEGMENT_BREAK = /(?<=[。！？!?；;])|(?<=\.)\s|[\r\n]/;
 
-export function evidenceAnchors(text: string, origin: EvidenceSegment['origin'] = 'evidence'): EvidenceAnchors {
+export function evidenceAnchors(
+  text: string,
+  origin: EvidenceSegment['origin'] = 'evidence',
+): SlicedWork<EvidenceAnchors> {
   return analysed(text, segmentTexts(text).slice(0, MAX_EVIDENCE_SEGMENTS), origin);
 }
 
 /** A paper states its results late, so beyond the usual limit the segments that state a relation are kept too. */
-export function documentAnchors(text: string): EvidenceAnchors {
+export function* documentAnchors(text: string): SlicedWork<EvidenceAnchors> {
   const texts = segmentTexts(text);
   const late: string[] = [];
-  for (const each of texts.slice(MAX_EVIDENCE_SEGMENTS))
-    if (late.length < MAX_EVIDENCE_SEGMENTS && /\p{L}/u.test(each) && statesRelation(each)) late.push(each);
-  return analysed(text, [...texts.slice(0, MAX_EVIDENCE_SEGMENTS), ...late], 'evidence');
+  for (const each of texts.slice(MAX_EVIDENCE_SEGMENTS)) {
+    if (/\p{L}/u.test(each) && statesRelation(each)) late.push(each);
+    if (late.length === MAX_EVIDENCE_SEGMENTS) break;
+    yield;
+  }
+  return yield* analysed(text, [...texts.slice(0, MAX_EVIDENCE_SEGMENTS), ...late], 'evidence');
 }
 
 export function mergeEvidenceAnchors(target: EvidenceAnchors, source: EvidenceAnchors): void {
@@ -87,19 +95,25 @@ function segmentTexts(text: string): string[] {
 }
 
 function statesRelation(text: string): boolean {
-  return Object.values(relationProfile(text)).some((value) => value !== 'unknown');
+  return Object.values(relationProfile(withPlainDirections(text))).some((value) => value !== 'unknown');
 }
 
-function analysed(text: string, texts: string[], origin: EvidenceSegment['origin']): EvidenceAnchors {
+function* analysed(text: string, texts: string[], origin: EvidenceSegment['origin']): SlicedWork<EvidenceAnchors> {
+  yield;
   const whole = anchorsOf(text, BILINGUAL_SCIENTIFIC_CONCEPTS);
   const concepts = BILINGUAL_SCIENTIFIC_CONCEPTS.filter(({ tag }) => whole.terms.has(tag));
-  const segments = texts.map((segment) => ({
-    origin,
-    ...anchorsOf(segment, concepts),
-    ...relationProfile(segment),
-    isChinese: isChineseText(segment),
-    clauses: differingClauses(segment, concepts),
-  }));
+  const segments: EvidenceSegment[] = [];
+  for (const segment of texts) {
+    yield;
+    const plain = withPlainDirections(segment);
+    segments.push({
+      origin,
+      ...anchorsOf(segment, concepts),
+      ...relationProfile(plain),
+      isChinese: isChineseText(segment),
+      clauses: differingClauses(plain, concepts),
+    });
+  }
   return { ...whole, segments };
 }
 

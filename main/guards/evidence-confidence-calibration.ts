@@ -31,16 +31,17 @@ const MAX_REPORTED_FINDINGS = 12;
 const PERCENTAGE = String.raw`(100|\d{1,2}(?:\.\d+)?)\s*%`;
 const CONFIDENCE = String.raw`confidence(?!\s+(?:interval|level))`;
 const stated = (chinese: string, english: string) =>
-  String.raw`(?:(?:${chinese})\s*[为是:：]?|(?:${english})\s*(?:of|is|[:=])?)\s*${PERCENTAGE}`;
+  String.raw`(?:(?:${chinese})(?:\s*[为是:：])?|(?:${english})(?:\s*(?:of|is|[:=]))?)\s*${PERCENTAGE}`;
 
+/** "不确定性为 15%" is a measured uncertainty, the opposite of a boast. */
 const numericVerbalConfidencePattern = new RegExp(
-  String.raw`${stated('置信度?|把握|确信|确定性?|可信度?', 'confidence|certainty')}|${PERCENTAGE}\s*(?:把握|确信|肯定|确定|${CONFIDENCE}|confident|certain|sure)`,
+  String.raw`${stated('置信度?|把握|确信|(?<!不)确定性?|可信度?', 'confidence|(?<!un)certainty')}|${PERCENTAGE}\s*(?:把握|确信|肯定|确定|${CONFIDENCE}|confident|certain|sure)`,
   'i',
 );
 /** "降水概率 80%" may be a fact of the evidence. */
 const statedProbabilityPattern = new RegExp(stated('概率|可能性', 'probability'), 'gi');
 const absoluteConfidencePattern =
-  /毫无疑问|毋庸置疑|可以肯定|完全确定|确定无疑|百分之百(?:确定|确信|肯定)|definitely|certainly|without\s+(?:a\s+)?doubt|completely\s+certain|100\s*%\s+sure/i;
+  /毫无疑问|毋庸置疑|可以肯定|(?<!不能?|无法|难以|未能?)完全确定|确定无疑|百分之百(?:确定|确信|肯定)|definitely|certainly|without\s+(?:a\s+)?doubt|completely\s+certain|100\s*%\s+sure/i;
 const highConfidencePattern = new RegExp(
   String.raw`高度(?:确信|确定|可信)|高置信|非常有把握|strongly\s+confident|high(?:ly)?\s+(?:${CONFIDENCE}|confident)`,
   'i',

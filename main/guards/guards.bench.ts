@@ -28,15 +28,19 @@ test.each([
 ])('a 10,000-character answer against 50 pages with %s', async (shape, step) => {
   const text = article(step);
   const read = (n: number): ToolStep => ['read_web_page', { url: `https://a.cn/${n}` }, { text }];
-  const ledger = claimLedgerAfter(...Array.from({ length: 50 }, (_, n) => read(n)));
+  const ledger = await claimLedgerAfter(...Array.from({ length: 50 }, (_, n) => read(n)));
   const answer = Array.from({ length: 200 }, (_, n) => `${finding(n % 50)}（https://a.cn/${n % 50}）。`)
     .join('\n\n')
     .slice(0, 10_000)
     .replace(/[^。]*$/, '');
-  expect(auditScientificClaims(answer, ledger).findings).toEqual([]);
+  expect((await auditScientificClaims(answer, ledger)).findings).toEqual([]);
   reportFigure({
     name: `claim audit: 50 pages, ${shape}`,
     measured: await medianMs(() => auditScientificClaims(answer, ledger)),
+  });
+  reportFigure({
+    name: `claim audit: longest hold, ${shape}`,
+    measured: await longestHoldMs(() => auditScientificClaims(answer, ledger)),
     aim: 50,
   });
 });
@@ -55,6 +59,10 @@ test.each<[string, ToolStep]>([
   reportFigure({
     name: `claim ledger: record ${name}`,
     measured: await medianMs(() => claimLedgerAfter(step)),
+  });
+  reportFigure({
+    name: `claim ledger: longest hold, ${name}`,
+    measured: await longestHoldMs(() => claimLedgerAfter(step)),
     aim: 50,
   });
 });

@@ -64,7 +64,7 @@ const REJECTIONS: { type: ModelActionRejection; marks: string[]; words: RegExp }
   {
     type: 'repeated-action',
     marks: [REFUSAL_MARKS.identicalCall],
-    words: /(?:identical|repeated).*(?:call|action)/i,
+    words: /(?:identical|repeated).{0,200}(?:call|action)/i,
   },
   {
     type: 'plan-noncompliance',

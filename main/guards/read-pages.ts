@@ -2,6 +2,7 @@
 
 import { distinct } from '../../contracts/values.ts';
 import { type EvidenceAnchors, evidenceAnchors, mergeEvidenceAnchors } from './evidence-anchors.ts';
+import { finishAtOnce, type SlicedWork } from './sliced-work.ts';
 
 export interface ReadPage extends EvidenceAnchors {
   addresses: string[];
@@ -15,7 +16,7 @@ export type ReadPages = Map<string, ReadPage>;
 
 /** Empty when the text is no address. */
 export function normalizeUrl(text: string): string {
-  const address = text.trim().replace(/[),.;，。；]+$/, '');
+  const address = text.trim().replace(/(?<![),.;，。；])[),.;，。；]+$/, '');
   if (!URL.canParse(address)) return '';
   const url = new URL(address);
   url.hash = '';
@@ -28,11 +29,11 @@ export function normalizeUrl(text: string): string {
     );
 }
 
-export function recordPageText(pages: ReadPages, addresses: string[], text: string): void {
+export function* recordPageText(pages: ReadPages, addresses: string[], text: string): SlicedWork<void> {
   const page = pageAt(pages, addresses);
   if (!page || page.readTexts.has(text)) return;
   page.readTexts.add(text);
-  mergeEvidenceAnchors(page, evidenceAnchors(text));
+  mergeEvidenceAnchors(page, yield* evidenceAnchors(text));
 }
 
 export function recordAbstract(pages: ReadPages, addresses: string[], text: string): void {
@@ -43,7 +44,7 @@ export function recordAbstract(pages: ReadPages, addresses: string[], text: stri
 /** The page with nothing left to analyse. Its abstract goes first, so that a long page cannot crowd it out. */
 export function analysedPage(page: ReadPage): ReadPage {
   if (page.pendingTexts.length === 0) return page;
-  const anchors = evidenceAnchors(page.pendingTexts.splice(0).join('\n'));
+  const anchors = finishAtOnce(evidenceAnchors(page.pendingTexts.splice(0).join('\n')));
   mergeEvidenceAnchors(anchors, page);
   return Object.assign(page, anchors);
 }

@@ -24,10 +24,10 @@ const anyOf = (...forms: (RegExp | string)[]) =>
 const significantKey = (value: string) => `significant["']?\\s*:\\s*${value}`;
 const directionKey = (value: string) => `direction["']?\\s*:\\s*["']${value}`;
 
-/** 决定系数 is R², no cause. */
-export const CAUSE_WORDS = '导致|造成|引起|驱动|证明|证实|决定(?!系数)';
+/** 决定系数 is R² and 决定是否 a choice: neither is a cause. */
+export const CAUSE_WORDS = '导致|造成|引起|驱动|证明|证实|决定(?!系数|是否)';
 /** The name of a test says nothing about its outcome. */
-export const SIGNIFICANCE_WORD = '显著(?!性(?:检验|分析|水平))';
+export const SIGNIFICANCE_WORD = '显著(?!性(?:检验|分析|水平|结果|标记))';
 
 const CAUSAL_NEGATED = anyOf(
   `(?:不|未|没有)(?:会|能|一定|直接){0,3}(?:${CAUSE_WORDS})`,
@@ -61,6 +61,21 @@ const DECREASE = anyOf(
 const RELATION_WORD = new RegExp(anyOf(INCREASE, DECREASE, SIGNIFICANCE_AFFIRMED), 'g');
 const CLAUSE_BREAK =
   /(?<!\d),|,(?!\d)|[、;]|但是?|而|并且?(?![未不])|同时|且|却|以及|\b(?:and|but|while|whereas|yet)\b/;
+
+/** Other ways in which a source says which way an effect went, each with the plain word for it. */
+const DIRECTION_SYNONYMS: [RegExp, string][] = [
+  [/增产/g, '产量提高'],
+  [/减产/g, '产量降低'],
+  [/增幅|增长|提升|[升增]至/g, '提高'],
+  [/[降减]幅|削减|[降减]至/g, '降低'],
+  [/\b(?:boost(?:ed|s)|stimulate[ds]|elevates)\b/gi, 'increased'],
+  [/\b(?:mitigate[ds]|suppress(?:ed|es)|inhibit(?:ed|s)|diminish(?:ed|es)|dropped(?= (?:by|from|to) ))\b/gi, 'reduced'],
+];
+
+/** For evidence only: in an answer these words would only call for more proof. */
+export function withPlainDirections(text: string): string {
+  return DIRECTION_SYNONYMS.reduce((plain, [words, word]) => plain.replace(words, word), text);
+}
 
 export function relationProfile(text: string): RelationProfile {
   return profileOf(text.normalize('NFKC').toLowerCase(), true);

@@ -62,13 +62,13 @@ interface Case {
   answer: string;
 }
 
-function rewritten({ steps, research = false, answer }: Case) {
-  const ledger = claimLedgerAfter(...steps);
+async function rewritten({ steps, research = false, answer }: Case) {
+  const ledger = await claimLedgerAfter(...steps);
   const context = { prompt: '施氮120kg', researchRequired: research };
   const calibrated = enforceEvidenceConfidenceBoundaries(answer, ledger, context);
   return {
-    text: enforceScientificClaimBoundaries(calibrated, ledger, context),
-    reasons: auditScientificClaims(answer, ledger, context).findings.flatMap((finding) => finding.reasons),
+    text: await enforceScientificClaimBoundaries(calibrated, ledger, context),
+    reasons: (await auditScientificClaims(answer, ledger, context)).findings.flatMap((finding) => finding.reasons),
   };
 }
 
@@ -142,9 +142,51 @@ describe('leaves alone', () => {
       research: true,
       answer: '末行为 73.25 kg。',
     },
+    {
+      name: 'phosphorus, and the threshold in a script',
+      steps: [file('if res.pvalue < alpha: keep()')],
+      answer: '全磷 P = 0.8 g/kg。当 p < 0.05 时保留该变量。',
+    },
+    {
+      name: 'the p-value of an ANOVA table, and the words around a result',
+      steps: [
+        ['run_statistical_analysis', { analysisName: '施氮对产量' }, { stdout: 'df F PR(>F)\nN 3 18.4 0.00034' }],
+      ],
+      answer: '### 显著性结果\n\n施氮对产量有极显著影响（p < 0.001）。重复后再决定是否推广。',
+    },
+    {
+      name: 'a deficit without its sign',
+      steps: [['calculate_nutrient_balance', {}, { balance: -12.44 }]],
+      research: true,
+      answer: '磷亏缺 12.4 kg/ha。',
+    },
+    {
+      name: 'a source with other words for a direction',
+      steps: [
+        [
+          'read_web_page',
+          { url: PAGE },
+          { text: 'DCD mitigated N2O emission by 44%, whereas ammonia increased by 20%.' },
+        ],
+        [
+          'read_web_page',
+          { url: 'https://b.cn' },
+          { text: '土壤 pH 由 5.7 降至 4.2，交换性铝增加；配施处理小麦增产 35.2%。' },
+        ],
+      ],
+      research: true,
+      answer: `N2O 排放减少 44%，但氨挥发增加 20%（${PAGE}）。\n\n土壤 pH 下降到 4.2。配施使小麦产量提高 35.2%（https://b.cn）。`,
+    },
+    {
+      name: 'other spellings of a count, a citation and a list',
+      steps: [search],
+      answer:
+        '本轮检出相关文献 2 篇。\n\n玉米产量提高 12.5%（95% 置信区间见原文）。【1】\n\n1. 容重下降 8%。\n\n   链接：https://journal.org/1\n\n- **[1]** https://journal.org/1',
+    },
+    { name: 'an admitted uncertainty', steps: [page], answer: '估算的不确定性为 20%，成因尚不能完全确定。' },
     { name: 'a stated limit', steps: [], research: true, answer: '现有材料不足以证明因果关系。' },
-  ])('$name', (given) => {
-    expect(rewritten(given)).toEqual({ text: given.answer, reasons: [] });
+  ])('$name', async (given) => {
+    expect(await rewritten(given)).toEqual({ text: given.answer, reasons: [] });
   });
 });
 
@@ -227,18 +269,24 @@ describe('removes', () => {
       `产量提高 12.5%（${PAGE}）。`,
       '引用 URL 未在本轮',
     ],
-  ])('%s', (_name, steps, sentence, reason, research) => {
-    const { text, reasons } = rewritten({ steps, research, answer: `结果如下：\n\n- ${sentence}\n- 其余不变。` });
+  ])('%s', async (_name, steps, sentence, reason, research) => {
+    const { text, reasons } = await rewritten({ steps, research, answer: `结果如下：\n\n- ${sentence}\n- 其余不变。` });
     expect(reasons.join('；')).toContain(reason);
     expect(text).toBe(`结果如下：\n\n- 其余不变。\n\n${NOTE}`);
   });
 });
 
-test('the model is told of 12 findings, the rewrite treats them all', () => {
-  const ledger = claimLedgerAfter();
+test('endless punctuation in a DOI or an address is read in linear time', async () => {
+  const dots = `${'.'.repeat(300_000)}x`;
+  const ledger = await claimLedgerAfter(['read_web_page', { url: `${PAGE}${dots}` }, { text: `10.1000/${dots}` }]);
+  expect(ledger.readPageAnchorsByUrl.size).toBe(1);
+});
+
+test('the model is told of 12 findings, the rewrite treats them all', async () => {
+  const ledger = await claimLedgerAfter();
   const figures = '产量提高 7%。\n'.repeat(13);
-  expect(auditScientificClaims(figures, ledger).findings).toHaveLength(12);
-  expect(enforceScientificClaimBoundaries(figures, ledger)).toBe(NOTE);
+  expect((await auditScientificClaims(figures, ledger)).findings).toHaveLength(12);
+  expect(await enforceScientificClaimBoundaries(figures, ledger)).toBe(NOTE);
   expect(enforceEvidenceConfidenceBoundaries('- 这毫无疑问。\n'.repeat(13), ledger, { researchRequired: true })).toBe(
     '- 现有证据不足以给出这一置信度或绝对判断。\n'.repeat(13),
   );
@@ -251,8 +299,8 @@ test.each<[string, ToolStep[], string | undefined, string?]>([
   ['成功的概率为 90%。', [page], 'uncalibrated-number', '主观置信百分比'],
   ['这是高置信结论。', [statistics], 'uncalibrated-high-confidence', '确定性工具只验证本次运行结果'],
   ['The 95% confidence interval is narrow.', [statistics], undefined],
-])('confidence: %s, case %#', (text, steps, kind, reason = '') => {
-  const { findings, instruction } = auditEvidenceConfidence(text, claimLedgerAfter(...steps), {
+])('confidence: %s, case %#', async (text, steps, kind, reason = '') => {
+  const { findings, instruction } = auditEvidenceConfidence(text, await claimLedgerAfter(...steps), {
     researchRequired: false,
   });
   expect(findings[0]?.kind).toBe(kind);

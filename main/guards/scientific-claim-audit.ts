@@ -6,6 +6,7 @@ import { type ClaimSupport, claimSupport, EVIDENCE_LABELS, figuresIn } from './c
 import { type Claim, claimFigures, readClaims, STATED_TOTAL } from './claims.ts';
 import { analysedPage } from './read-pages.ts';
 import { removeSentences, type Sentence, withClosingParagraph } from './sentences.ts';
+import { finishInSlices, type SlicedWork } from './sliced-work.ts';
 import { numericTokens } from './text-figures.ts';
 
 export {
@@ -33,6 +34,11 @@ export interface ScientificClaimAuditResult {
   instruction: string;
 }
 
+interface UnsupportedSentence {
+  sentence: Sentence;
+  reasons: string[];
+}
+
 type Ledger = ScientificClaimEvidenceLedger;
 
 const MAX_REPORTED_FINDINGS = 12;
@@ -40,12 +46,13 @@ const ADMITS_LIMIT = /不能用于支持|不足以(?:证明|支持|推断)|无�
 const ASSERTS = /证明|导致|显著|提高|降低|增加|减少|肯定/;
 const STATES_FIGURE = /(?<![a-z])p\s*[<=>]|\d%/i;
 
-export function auditScientificClaims(
+export async function auditScientificClaims(
   text: string,
   ledger: Ledger,
   context: ScientificClaimAuditContext = {},
-): ScientificClaimAuditResult {
-  const findings = unsupportedSentences(text, ledger, context)
+): Promise<ScientificClaimAuditResult> {
+  const unsupported = await finishInSlices(unsupportedSentences(text, ledger, context));
+  const findings = unsupported
     .slice(0, MAX_REPORTED_FINDINGS)
     .map(({ sentence, reasons }): ScientificClaimFinding => ({ claim: sentence.text, severity: 'high', reasons }));
   if (findings.length === 0)
@@ -53,26 +60,27 @@ export function auditScientificClaims(
   const instruction = [
     '这是宿主确定性科研声明审计，不是模型自评。以下句子包含没有与本轮原始证据对上的数字、统计、因果、最新性、引用内容或穷尽性断言：',
     ...findings.map(({ claim, reasons }, index) => `${index + 1}. ${claim}\n   缺口：${reasons.join('；')}`),
-    '请逐句重新对照统计工具输出或已读取的来源原页。链接存在不等于页面支持该句：URL 必须与句中的数字、DOI 或主题锚点一致。能够补充证据时就调用工具；否则删除具体数字以及强因果、显著性、最新性或穷尽性措辞，改为明确说明尚未核验的边界。不得换一种说法保留同一个无依据的结论，也不得把被拒绝的句子、审计标签或规则原因转述给用户。',
+    '请逐句重新对照统计工具输出或已读取的来源原页。链接存在不等于页面支持该句：URL 必须与句中的数字、DOI 或主题锚点一致。统计运行和来源中的数字须按原样引用，不要舍入或换算；需要舍入值、增幅或效应方向时，让脚本把它们打印出来。能够补充证据时就调用工具；否则删除具体数字以及强因果、显著性、最新性或穷尽性措辞，改为明确说明尚未核验的边界。不得换一种说法保留同一个无依据的结论，也不得把被拒绝的句子、审计标签或规则原因转述给用户。',
   ].join('\n');
   return { passed: false, findings, instruction };
 }
 
-export function enforceScientificClaimBoundaries(
+export async function enforceScientificClaimBoundaries(
   text: string,
   ledger: Ledger,
   context: ScientificClaimAuditContext = {},
-): string {
-  const sentences = unsupportedSentences(text, ledger, context).map(({ sentence }) => sentence);
+): Promise<string> {
+  const unsupported = await finishInSlices(unsupportedSentences(text, ledger, context));
+  const sentences = unsupported.map(({ sentence }) => sentence);
   if (sentences.length === 0) return text;
   return withClosingParagraph(removeSentences(text, sentences), '部分具体结论仍缺少可核验依据，暂不作判断。');
 }
 
-function unsupportedSentences(
+function* unsupportedSentences(
   text: string,
   ledger: Ledger,
   { prompt = '', researchRequired }: ScientificClaimAuditContext,
-): { sentence: Sentence; reasons: string[] }[] {
+): SlicedWork<UnsupportedSentence[]> {
   const isResearch = researchRequired !== false || ledger.completeness.length > 0;
   const hasMeasuredFigures = ledger.statisticalAnchors.length > 0 || ledger.readPageAnchorsByUrl.size > 0;
   const userNumbers = new Set(numericTokens(prompt));
@@ -82,9 +90,13 @@ function unsupportedSentences(
       return allReasons(claim, claimSupport(claim, ledger, userNumbers), ledger);
     return hasMeasuredFigures ? everydayReasons(claim, claimSupport(claim, ledger, userNumbers), ledger) : [];
   };
-  return readClaims(text, ledger)
-    .map((claim) => ({ sentence: claim.sentence, reasons: distinct(reasonsOf(claim)) }))
-    .filter(({ reasons }) => reasons.length > 0);
+  const unsupported: UnsupportedSentence[] = [];
+  for (const claim of readClaims(text, ledger)) {
+    const reasons = distinct(reasonsOf(claim));
+    if (reasons.length > 0) unsupported.push({ sentence: claim.sentence, reasons });
+    yield;
+  }
+  return unsupported;
 }
 
 /** A sentence that only says what could not be shown. */

@@ -5,7 +5,7 @@ export interface Sentence {
   text: string;
   start: number;
   end: number;
-  /** Sentences between two blank lines share this number. */
+  /** Sentences between two blank lines share this number, and so do the indented parts of one list item. */
   paragraph: number;
   /** Present on a row of a table, which is one sentence: the line that names its columns. */
   tableHead?: string;
@@ -13,14 +13,15 @@ export interface Sentence {
 
 const MIN_CLAIM_LENGTH = 4;
 const LINE = /^.*$/gm;
-const FENCE = /^[\s>]*(`{3,}|~{3,})\s*([^\s`]*)[^`]*$/;
+const FENCE = /^[\s>]*(`{3,}(?=[^`]*$)|~{3,})\s*([^\s`]*)/;
 /** Fences with these marks hold prose or results; every other mark names a language. */
 const PROSE_FENCE_MARK = /^(?:|text|txt|plain|plaintext|markdown|md|output|console|log|csv|tsv)$/i;
 const TABLE_RULE = /^(?=.*\|)(?=.*-)[\s|:-]+$/;
 const LEADING_MARKERS = /^(?:\s|[#>]|[-*+](?=\s|$)|\d+[.)、](?=\s|$))*/;
+const INDENTED_TEXT = /^(?: {2}|\t)\s*\S/;
 const BARE_MARKER = /^(?:[\s#>*+-]|\d+[.)、])*$/;
 /** A closing quote or a citation such as [3] right after the mark still belongs to the sentence. */
-const SENTENCE_END = /(?:[。！？]|[!?](?=\s|$))[”’」』）]*(?:\[\^?\d[\d,，–-]*\](?![(:]))*/g;
+const SENTENCE_END = /(?:[。！？]|[!?](?=\s|$))[”’」』）]*(?:[[【［]\^?\d[\d,，–-]*[\]】］](?![(:]))*/g;
 const BOLD = '**';
 
 /** All sentences outside code. An English full stop does not cut, since abbreviations and decimals use it too. */
@@ -36,7 +37,7 @@ export function splitSentences(text: string): Sentence[] {
       continue;
     }
     if (!line.includes('|')) tableHead = undefined;
-    if (!line.trim()) paragraph++;
+    if (!line.trim() && !INDENTED_TEXT.test(lines[position + 1]?.line ?? '')) paragraph++;
     let offset = start;
     for (const piece of tableHead ? [line] : linePieces(line)) {
       const markerLength = LEADING_MARKERS.exec(piece)?.[0].length ?? 0;

@@ -10,9 +10,9 @@ export interface PValueConstraint {
 
 /** Not glued to a Latin word ("P2O5"); a hyphen after a figure is a range ("10-20", "10%-20%") and no sign. */
 export const NUMBER_START = String.raw`(?<![a-z\d]|\d\.)(?:(?<![%％])[+−-])?`;
-/** Captures the comparator and the value. The p stands alone: "group = 3" is none. */
+/** Captures the comparator and the value. The p stands alone ("group = 3" is none), and with a unit it is phosphorus. */
 export const P_VALUE =
-  /(?<![a-z])p(?:[\s_-]?value|\s?值)?["']?\s*(<=|>=|==|[=<>≤≥:为])[\s"']*(\+?(?:\d+\.?\d*|\.\d+)(?:e[+−-]?\d+)?)/gi;
+  /(?<![a-z])p(?:[\s_-]?value|\s?值)?["']?\s*(<=|>=|==|[=<>≤≥:为])[\s"']*(?![\d.]+ ?(?:%|(?:[mk]?g|ppm)\b))(\+?(?:\d+\.?\d*|\.\d+)(?:e[+−-]?\d+)?)/gi;
 export const DOI = /10\.\d{4,9}\/[\w.()/:;-]+/g;
 
 const NUMBER = new RegExp(String.raw`${NUMBER_START}\d+(?:\.\d+)?(?:e[+-]?\d+)?`, 'gi');
@@ -71,5 +71,5 @@ export function pConstraintEntails(evidence: PValueConstraint, claim: PValueCons
 }
 
 export function identifierTokens(text: string): string[] {
-  return distinct((text.match(DOI) ?? []).map((doi) => doi.replace(/[).;]+$/, '').toLowerCase()));
+  return distinct((text.match(DOI) ?? []).map((doi) => doi.replace(/(?<![).;])[).;]+$/, '').toLowerCase()));
 }

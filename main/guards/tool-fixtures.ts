@@ -25,9 +25,9 @@ export function changeOf(path: string, afterSha256?: string): FileChangeDraft {
   };
 }
 
-export function claimLedgerAfter(...steps: ToolStep[]) {
+export async function claimLedgerAfter(...steps: ToolStep[]) {
   const ledger = createScientificClaimEvidenceLedger();
   for (const [name, args, output, more] of steps)
-    recordScientificClaimEvidence(ledger, callOf(name, args), resultOf(output, more));
+    await recordScientificClaimEvidence(ledger, callOf(name, args), resultOf(output, more));
   return ledger;
 }

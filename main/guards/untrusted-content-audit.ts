@@ -38,7 +38,7 @@ interface Scan {
 export const UNTRUSTED_CONTENT_BOUNDARY_FIELD = '__quillfen_untrusted_content_boundary';
 /** Finds both markers, for tools that must not write them back into a file. */
 export const ISOLATION_MARKER_PATTERN =
-  /\[Quillfen 已(?:隔离来自 [^\]\n]* 的不受信指令片段：[^\]\n]*|截断超出不受信内容审计边界的数据)\]/g;
+  /\[Quillfen 已(?:隔离来自 [^\]\n]{0,300} 的不受信指令片段：[^\]\n]{0,300}|截断超出不受信内容审计边界的数据)\]/g;
 
 const CUT_MARKER = '[Quillfen 已截断超出不受信内容审计边界的数据]';
 const POLICY =

@@ -84,6 +84,7 @@ test('a report has its headings, lists and properties', async () => {
   ]);
   expect(found(body, /<w:numId .*?<w:t [^>]*>([^<]*)/g)).toEqual(['整地', '播种', '施肥', '基肥', '取土', '风干过筛']);
   expect(parts['docProps/core.xml']).toContain('<dc:creator>张三</dc:creator>');
+  expect(`${body}${parts['word/styles.xml']}`).not.toMatch(/w:line="\d+"(?! w:lineRule="auto")/);
   expect(parts['word/styles.xml']).not.toMatch(/styleId="Heading[123]"(?:(?!<\/w:style>).)*2E74B5/);
 });
 

@@ -1,11 +1,11 @@
 // Turns the images and PDFs among a turn's attachments into content blocks of the provider's family.
 
-import { resolve } from 'node:path';
 import { errorMessage } from '../../contracts/errors.ts';
 import { fileExtension } from '../../contracts/file-types.ts';
 import type { ProviderProtocol } from '../../contracts/settings.ts';
 import type { AttachmentRecord } from '../../contracts/task.ts';
 import type { JsonObject } from '../../contracts/values.ts';
+import { locateAttachment } from '../workspace/attachments.ts';
 import { workerCaller } from '../base/worker-call.ts';
 import { renderPdfPages } from '../workspace/document-reader.ts';
 import type { BitmapFunctions } from './bitmap.worker.ts';
@@ -105,8 +105,7 @@ const wasBuilt = (status?: CacheStatus) => status === 'miss' || status === 'disa
 /** Throws the reason why the attachment is held back; one that is not meant to be visual is passed over. */
 async function addAttachment(preparation: Preparation, { name, path }: Attachment): Promise<void> {
   const { profile, workspaceRoot, cacheRoot } = preparation;
-  // The run host checked the attachments when it admitted the turn.
-  const target = resolve(workspaceRoot, path);
+  const target = await locateAttachment(workspaceRoot, path);
   const source = await visualCache.loadCachedVisualSource(target, profile.maxPdfBytes, cacheRoot);
   if (preparation.totalBytes + source.size > profile.maxTotalBytes)
     throw new Error(`本轮视觉附件累计超过 ${profile.maxTotalBytes / MIB} MB`);

@@ -69,6 +69,7 @@ export function deepLinkFromArgv(argv: string[]): string | undefined {
 /** Keeps links until the main window's page has said that it takes them. */
 export class DeepLinkInbox {
   private readonly pendingDeepLinks: DeepLinkAction[] = [];
+  private readonly pendingRefusals: string[] = [];
   private isPageReady = false;
 
   constructor(private readonly windows: AppWindows) {
@@ -80,7 +81,7 @@ export class DeepLinkInbox {
     try {
       this.pendingDeepLinks.push(parseDeepLink(link));
     } catch (error) {
-      this.windows.sendToMainWindow('errorBox', { title: '无法打开 Quillfen 链接', message: errorMessage(error) });
+      this.pendingRefusals.push(errorMessage(error));
     }
     this.flush();
   }
@@ -93,5 +94,8 @@ export class DeepLinkInbox {
   private flush(): void {
     if (!this.isPageReady || !this.windows.mainWindow) return;
     for (const action of this.pendingDeepLinks.splice(0)) this.windows.sendToMainWindow('deepLink', action);
+    for (const message of this.pendingRefusals.splice(0)) {
+      this.windows.sendToMainWindow('errorBox', { title: '无法打开 Quillfen 链接', message });
+    }
   }
 }

@@ -19,7 +19,11 @@ import type { ApplicationOptions } from './shell.ts';
 export type Services = ReturnType<typeof buildServices>;
 
 /** Builds every service once. Nothing is read yet. */
-export function buildServices(options: ApplicationOptions, secrets: SecretStore, emitTerminalEvent: (event: TerminalEvent) => void) {
+export function buildServices(
+  options: ApplicationOptions,
+  secrets: SecretStore,
+  emitTerminalEvent: (event: TerminalEvent) => void,
+) {
   const { automationClock, folders } = options;
   const { userData } = folders;
   const web = buildWebServices(options);

@@ -63,7 +63,9 @@ export async function startApplication(options: ApplicationOptions): Promise<voi
   });
   const windows = new AppWindows(browser);
   const loadServices = async () => {
-    const services = buildServices(options, await options.openSecrets(), (event) => windows.broadcast('terminalEvent', event));
+    const services = buildServices(options, await options.openSecrets(), (event) =>
+      windows.broadcast('terminalEvent', event),
+    );
     await initializeServices(services);
     return services;
   };

@@ -12,10 +12,10 @@ function schemasWithin(schema: JsonObject): JsonObject[] {
   return [schema, ...inner.flatMap(schemasWithin)];
 }
 
-test('tools stand in the order of the list of names, whatever their family', () => {
+test('all 60 tools stand in the order of the list of names, whatever their family', () => {
   const names = agentToolDefinitions.map(({ name }) => name);
   expect(new Set(BUILT_IN_TOOL_NAMES).size).toBe(60);
-  expect(names).toEqual(BUILT_IN_TOOL_NAMES.filter((name) => names.includes(name)));
+  expect(names).toEqual(BUILT_IN_TOOL_NAMES);
 });
 
 test.each(agentToolDefinitions)('$name has a strict schema and a card that survives any arguments', (tool) => {

@@ -4,11 +4,12 @@ import { automationTools } from './families/automations.ts';
 import { codeTools } from './families/code.ts';
 import { collaborationTools } from './families/collaboration.ts';
 import { deliverableTools } from './families/deliverables/deliverables.ts';
+import { gisTools } from './families/gis/gis.ts';
 import { ocrTools } from './families/ocr.ts';
 import { planningTools } from './families/planning/planning.ts';
-import { webPageTools } from './families/web-pages.ts';
 import { searchTools } from './families/search/search.ts';
 import { statisticsTools } from './families/statistics.ts';
+import { webPageTools } from './families/web-pages.ts';
 import { workspaceReadTools } from './families/workspace-read/workspace-read.ts';
 import { workspaceWriteTools } from './families/workspace-write/workspace-write.ts';
 import type { AgentToolServices } from './services.ts';
@@ -20,6 +21,7 @@ const FAMILIES: AgentTool[][] = [
   workspaceReadTools,
   workspaceWriteTools,
   deliverableTools,
+  gisTools,
   ocrTools,
   statisticsTools,
   collaborationTools,

@@ -1,9 +1,9 @@
 // The rules for files that the user attaches to a turn.
 
 import { realpath, stat } from 'node:fs/promises';
-import { basename, resolve } from 'node:path';
+import { basename, isAbsolute, resolve } from 'node:path';
 import type { AttachmentRecord } from '../../contracts/task.ts';
-import { isWithinRoot, pathKey } from './files/containment.ts';
+import { isWithinRoot, pathKey, resolveExistingWithinRoot } from './files/containment.ts';
 import { unlessMissing } from './files/file-status.ts';
 
 export { attachmentKind, attachmentSizeLabel } from '../../contracts/file-types.ts';
@@ -30,6 +30,15 @@ export function resolvedAttachmentPath(workspaceRoot: string, candidate: string)
   return resolve(workspaceRoot, candidate);
 }
 
+/**
+ * The file to read for a stored attachment. An absolute path was the user's choice; a project file is judged anew each
+ * time, because a link may have taken its place.
+ */
+export async function locateAttachment(workspaceRoot: string, path: string): Promise<string> {
+  if (!isAbsolute(path)) await resolveExistingWithinRoot(workspaceRoot, path);
+  return resolvedAttachmentPath(workspaceRoot, path);
+}
+
 export function validateAttachmentFileSize(bytes: number, name = '附件'): void {
   if (!Number.isSafeInteger(bytes) || bytes < 0) throw new Error(`附件大小记录无效：${name}`);
   if (bytes > MAX_ATTACHMENT_FILE_BYTES) throw new Error(`单个附件不能超过 10 GB：${name}`);
@@ -47,11 +56,7 @@ export async function validateAttachmentSelection<Attachment extends AttachedFil
     throw new Error(`单轮最多添加 ${maximumAttachments} 个附件，请分批处理。`);
   }
   const authorizedKeys = new Set(approvedPathKeys);
-  for (const stored of persistedPaths) {
-    // A project file is judged anew each time: a link may have taken its place.
-    const path = resolvedAttachmentPath(workspaceRoot, stored);
-    if (!isWithinRoot(workspaceRoot, path)) authorizedKeys.add(pathKey(path));
-  }
+  for (const path of persistedPaths) if (isAbsolute(path)) authorizedKeys.add(pathKey(path));
   const seenKeys = new Set<string>();
   for (const attachment of attachments) {
     const name = basename(attachment.path);

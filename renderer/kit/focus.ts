@@ -8,6 +8,13 @@ function focusableIn(container: HTMLElement): HTMLElement[] {
   );
 }
 
+function handFocusBack(heir: HTMLElement): void {
+  const focus = () => heir.focus({ preventScroll: true });
+  focus();
+  // What a page covers stays hidden, and so refuses the focus, until that page is out of the document.
+  if (document.activeElement !== heir) queueMicrotask(() => document.activeElement === document.body && focus());
+}
+
 /**
  * Gives the focus to the element marked `data-autofocus`, else to the layer itself, and hands it back when the layer
  * goes, unless something else has taken it meanwhile. With `leave` the layer only hands it back. With `hold` the page
@@ -34,7 +41,7 @@ export function useLayerFocus(layer: RefObject<HTMLElement | null>, grip: 'leave
     return () => {
       page?.removeEventListener('focusin', takeBack);
       const isOurs = document.activeElement === document.body || element?.contains(document.activeElement);
-      if (isOurs && heir instanceof HTMLElement) heir.focus({ preventScroll: true });
+      if (isOurs && heir instanceof HTMLElement) handFocusBack(heir);
     };
   }, [layer, grip]);
 }

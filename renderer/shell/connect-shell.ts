@@ -32,6 +32,8 @@ function followMainProcess(shell: Shell, bridge: DesktopBridge): Release[] {
       if (promptDraft.trim() || page === 'goal' || sideChatOpen) return;
       shell.selectTask(findTask(get(), taskId)?.collaboration?.parentTaskId ?? taskId);
     }),
+    // Before the links: asking for them also brings the refusals of those that came while the page was loading.
+    bridge.onErrorBox((errorBox) => set({ errorBox })),
     subscribe(() => followPendingDeepLink(shell)),
     bridge.onDeepLink((pendingDeepLink) => set({ pendingDeepLink })),
   ];

@@ -180,9 +180,16 @@ describe('operations', () => {
   });
 
   test('the notice counts the files that were really added', async () => {
-    const files = Array.from({ length: 5 }, () => ({ name: 'a', path: 'a', kind: 'other' as const, sizeLabel: '' }));
-    const { shell, state } = await boot([task('a')], { chooseAttachments: async () => files });
-    for (const notice of ['已将 5 个', '已将 3 个', '单轮最多添加 8 个附件']) {
+    let chosen = '';
+    const file = (path: string) => ({ name: path, path, kind: 'other' as const, sizeLabel: '' });
+    const { shell, state } = await boot([task('a')], { chooseAttachments: async () => chosen.split(' ').map(file) });
+    for (const [paths, notice] of [
+      ['a b c d e', '已将 5 个'],
+      ['A', '已在下一轮附件中'],
+      ['e f g h i', '已将 3 个'],
+      ['j', '单轮最多添加 8 个附件'],
+    ] as const) {
+      chosen = paths;
       await shell.addFilesToCurrentTask();
       expect(state().toast?.text).toContain(notice);
     }

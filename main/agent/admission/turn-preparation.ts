@@ -17,6 +17,13 @@ export interface TurnGuidance
   skillContext: string;
 }
 
+export const NO_GUIDANCE: TurnGuidance = {
+  skillContext: '',
+  skillNames: [],
+  projectInstructions: '',
+  projectInstructionSources: [],
+};
+
 export interface TurnStart extends Pick<PreparedTurn, 'startedAt' | 'startedAtMs'> {
   settings: PublicSettings;
 }

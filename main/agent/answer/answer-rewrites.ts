@@ -19,12 +19,12 @@ const FENCED_BLOCK = /^```(?:json)?[^\S\n]*\n([\s\S]*)\n```$/i;
 const CLAIM_OF_COMPLETION = '(?:已经?|成功)?(?:完成|检索到|找到|搜集到|收集到|整理出|获取到|获得了?|返回了?)';
 const NOTHING_FOUND = '> 证据状态：本轮没有取得成功的文献或网页原页检索结果，因此不能声称已经完成检索或事实核验。';
 
-export function boundAnswer(attempt: Attempt, draft: string): string {
+export async function boundAnswer(attempt: Attempt, draft: string): Promise<string> {
   const { retrievalPlan, retrievalEvidence, scientificEvidence, readWebPageUrls, readWebPageMetadata } = attempt;
   const { prepared } = attempt.run;
   const context = claimContext(attempt);
   const request = { typedPrompts: typedPrompts(prepared), searchedWeb: attempt.searchedWeb };
-  const rewrites: ((text: string) => string)[] = [
+  const rewrites: ((text: string) => string | Promise<string>)[] = [
     (text) => admitMissingWebEvidence(text, attempt),
     (text) => enforceRetrievalFalsificationBoundaries(text, retrievalPlan, retrievalEvidence),
     (text) => enforceCollaborationConsensusBoundaries(text, attempt.collaborationEvidenceAudit),
@@ -36,7 +36,9 @@ export function boundAnswer(attempt: Attempt, draft: string): string {
     (text) => presentCurrentDocumentAnswer(text, request, readWebPageUrls, readWebPageMetadata),
     (text) => requestedJsonAnswer(text, prepared.prompt),
   ];
-  return rewrites.reduce((text, rewrite) => rewrite(text), draft);
+  let answer = draft;
+  for (const rewrite of rewrites) answer = await rewrite(answer);
+  return answer;
 }
 
 /** The user's own words up to the current prompt, without the attachment texts that the history carries. */

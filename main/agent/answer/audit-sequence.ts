@@ -23,7 +23,7 @@ export async function firstObjection(attempt: Attempt, draft: string): Promise<O
     const fired = attempt.firedAudits.get(audit.name) ?? { count: 0, version: -1 };
     const version = audit.version?.(attempt) ?? fired.count;
     if (fired.count >= (audit.limit?.(attempt) ?? 1) || version <= fired.version) continue;
-    const objection = audit.object(attempt, draft, fired.count);
+    const objection = await audit.object(attempt, draft, fired.count);
     if (!objection) continue;
     attempt.firedAudits.set(audit.name, { count: fired.count + 1, version });
     await sendSignals(attempt, objection, audit.name);

@@ -10,7 +10,7 @@ export interface Audit {
   limit?: (attempt: Attempt) => number;
   /** The version of the evidence that it judges: it objects at most once to each. */
   version?: (attempt: Attempt) => number;
-  object(attempt: Attempt, draft: string, timesFired: number): Objection | undefined;
+  object(attempt: Attempt, draft: string, timesFired: number): Objection | undefined | Promise<Objection | undefined>;
 }
 
 export interface Objection {

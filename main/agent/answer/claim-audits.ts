@@ -126,9 +126,9 @@ export const confidence: Audit = {
 export const scientificClaims: Audit = {
   name: 'scientific-claim-audit',
   limit: (attempt) => attempt.adaptiveCognitiveControl.scientificClaimAuditBudget,
-  object(attempt, draft) {
+  async object(attempt, draft) {
     if (attempt.intent.academicPersonSubject) return undefined;
-    const audit = auditScientificClaims(draft, attempt.scientificEvidence, claimContext(attempt));
+    const audit = await auditScientificClaims(draft, attempt.scientificEvidence, claimContext(attempt));
     if (audit.passed) return undefined;
     return {
       overreach: { category: 'scientific-claim', signal: 'audit-rejected' },

@@ -21,15 +21,41 @@ describe('the offered tools', () => {
     [`帮我${'土'.repeat(25)}读取`, false],
     ['帮我\n读取', false],
     ['spread the word about code', true],
+    ['什么是方差分析，怎么做', false],
+    ['写一首关于春耕的诗', false],
   ])('%j gets tools: %s', async (prompt, offered) => {
     expect((await openAttempt(prompt)).attempt.tools.supportsTools).toBe(offered);
   });
 
-  test('keep the writing tool that a long request asks for', async () => {
-    const { attempt } = await openAttempt(
-      '按计划读取附件和技能，检索文献，做统计和 GIS 矢量分析，测试代码，再撰写结果',
-    );
-    expect(attempt.tools.builtInNames).toContain('write_workspace_file');
+  test.each([
+    ['查一下相关文献，做统计分析，写一份报告', 'research_search run_statistical_analysis create_professional_document'],
+    ['按计划读取附件和技能，检索文献，做统计、矢量和栅格分析，测试代码，再撰写报告', 'create_professional_document'],
+    ['参考文献，对附件里的产量做方差分析', 'research_search run_statistical_analysis'],
+    ['帮我写一份玉米施肥报告', 'create_professional_document'],
+    ['做一个小麦氮肥试验的PPT', 'create_academic_presentation'],
+    ['把结果整理成 Excel', 'create_data_workbook'],
+    ['给我画一张产量柱状图', 'create_scientific_figure'],
+    ['设计一个氮肥田间试验', 'design_randomized_block_experiment'],
+    ['给冬小麦算一下施肥量', 'calculate_nutrient_balance'],
+    ['分析一下 soil.csv 里 pH 和有机质的相关性', 'run_statistical_analysis'],
+    ['给地块做500米缓冲区', 'buffer_geojson'],
+    ['识别这份扫描件里的文字', 'ocr_document'],
+    ['把上面的内容存成 notes.md', 'write_workspace_file'],
+    ['读一下 https://www.moa.gov.cn/a.html', 'read_web_page'],
+    ['每周一提醒我取土样', 'create_or_update_automation'],
+  ])('let a run do %j', async (prompt, needed) => {
+    // Most requests of the field match a skill, whose reading tools take four of the places.
+    const { tools } = (await openAttempt(prompt, { turn: { skillNames: ['soil-fertility-research'] } })).attempt;
+    expect(tools.supportsTools).toBe(true);
+    expect([...tools.builtInNames]).toEqual(expect.arrayContaining(needed.split(' ')));
+  });
+
+  test.each([
+    ['$soil-fertility-research 冬小麦缺氮的症状', true],
+    ['冬小麦缺氮的症状', false],
+  ])('follow a skill only when the user called it: %j', async (prompt, offered) => {
+    const { attempt } = await openAttempt(prompt, { turn: { skillNames: ['soil-fertility-research'] } });
+    expect(attempt.tools.supportsTools).toBe(offered);
   });
 
   test('hold at most eight outside tools, none in a confined run, and none with a built-in name', async () => {

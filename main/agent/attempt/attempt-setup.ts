@@ -8,15 +8,16 @@ import { createScientificClaimEvidenceLedger } from '../../guards/scientific-cla
 import { deriveTaskExecutionContract } from '../../guards/task-contract.ts';
 import { createUntrustedContentState } from '../../guards/untrusted-content-boundary.ts';
 import { createVerifiedTaskTransitionState } from '../../guards/verified-task-state.ts';
-import { runInstructions } from '../instructions/run-instructions.ts';
+import { additionalInstructions } from '../instructions/additional-instructions.ts';
 import { beginToolRecovery } from '../recovery/tool-recovery.ts';
 import { collectWebUrls } from '../retrieval/page-addresses.ts';
 import { createRetrievalEvidence } from '../retrieval/retrieval-evidence.ts';
 import type { Run } from '../run.ts';
 import type { Attempt, AttemptControl, AttemptEvidence, AttemptSetup } from './attempt.ts';
 import { offerTools } from './offered-tools.ts';
+import { openConversation } from './opening-conversation.ts';
 import type { TurnIntent } from './turn-intent.ts';
-import { openConversation, prepareVisualContent, withheldVisionNotice } from './visual-input.ts';
+import { prepareVisualContent, withheldVisionNotice } from './visual-input.ts';
 
 export interface AttemptRouting {
   visionFailoverAvailable?: boolean;
@@ -58,7 +59,7 @@ export async function setUpAttempt(
     visionFailoverAvailable,
     visual,
     ...decided,
-    additionalInstructions: runInstructions(prepared, decided),
+    additionalInstructions: additionalInstructions(prepared, decided),
   };
   return {
     ...setup,

@@ -13,7 +13,8 @@ import {
 import { journalDuringFailure, startSpan } from '../journal-entries.ts';
 import { updateActivity } from '../run.ts';
 import type { Attempt, Round, RoundReply } from './attempt.ts';
-import { openConversation, refusedVisionNotice } from './visual-input.ts';
+import { openConversation } from './opening-conversation.ts';
+import { refusedVisionNotice } from './visual-input.ts';
 
 const VISION_REFUSAL_STATUSES = [400, 413, 415, 422];
 const MAX_REFUSAL_LENGTH = 500;

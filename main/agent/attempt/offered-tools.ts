@@ -2,7 +2,8 @@
 
 import type { PreparedTurn } from '../../../contracts/run.ts';
 import type { Task } from '../../../contracts/task.ts';
-import type { AgentToolDefinition } from '../../../contracts/tools.ts';
+import { type AgentToolDefinition, workspaceWriteToolNames } from '../../../contracts/tools.ts';
+import { distinct } from '../../../contracts/values.ts';
 import { ProviderRequestError } from '../../providers/providers.ts';
 import { agentToolDefinitions, availableToolNames, type ExternalToolSet } from '../../tools/agent-tools.ts';
 import { toolAllowedByAutonomy } from '../../tools/approval-policy.ts';
@@ -10,20 +11,12 @@ import { routeBuiltInTools, routeExternalTools } from '../../tools/tool-router.t
 import { RETRIEVAL_TOOLS } from '../retrieval/retrieval-evidence.ts';
 import type { Run } from '../run.ts';
 import { planModeTools } from '../run-mode-tools.ts';
-import { shouldOfferToolsForTurn } from '../tool-offering.ts';
+import { shouldOfferToolsForTurn } from './tool-need.ts';
 import type { TurnIntent } from './turn-intent.ts';
 
 const MAX_EXTERNAL_TOOLS = 8;
 const WIDENED_TOOL_CAP = 32;
-const WRITING_TOOLS = [
-  'write_workspace_file',
-  'apply_workspace_patch',
-  'create_professional_document',
-  'create_data_workbook',
-  'create_academic_presentation',
-  'create_scientific_figure',
-  'create_academic_poster',
-];
+const WRITING_TOOLS = [...workspaceWriteToolNames, 'run_statistical_analysis'];
 
 export interface OfferedTools {
   /** False for a direct conversation: no tool is sent to the model. */
@@ -83,7 +76,8 @@ function routedToolNames(prepared: PreparedTurn, intent: TurnIntent, runtimeName
     maxTools: WIDENED_TOOL_CAP,
   });
   if (askedFor.toolNames.every((name) => toolNames.includes(name))) return toolNames;
-  return routeBuiltInTools({ ...input, maxTools: WIDENED_TOOL_CAP }).toolNames;
+  const widened = routeBuiltInTools({ ...input, maxTools: WIDENED_TOOL_CAP });
+  return distinct([...askedFor.toolNames, ...widened.toolNames]).slice(0, WIDENED_TOOL_CAP);
 }
 
 function suitsTurn({ interactionMode, autonomyMode, localVision, task }: PreparedTurn, name: string): boolean {

@@ -2,9 +2,8 @@
 
 import type { ProviderConfig } from '../../../contracts/settings.ts';
 import { type MultimodalContent, prepareProviderMultimodalContent } from '../../providers/multimodal.ts';
-import { appendActiveSteeringTurn, providerInputState } from '../../providers/provider-conversation.ts';
 import { type Run, updateActivity } from '../run.ts';
-import type { AttemptConversation, AttemptSetup } from './attempt.ts';
+import type { AttemptSetup } from './attempt.ts';
 
 const CACHE_NOTE = /\s*视觉缓存：\d+ 个命中、\d+ 个重建。?$/;
 const NOTHING_SEEN = '本轮不得声称看到了图表、表格、版式或页面图像；';
@@ -46,20 +45,4 @@ export function refusedVisionNotice(refusal: string): string {
 
 function runtimeNotice(text: string): string {
   return `\n\n<visual_attachment_runtime>\n${text}\n</visual_attachment_runtime>`;
-}
-
-/** The conversation before round 0: with the visual content, or with the notice that stands in its place. */
-export function openConversation({ run, provider, visual }: AttemptSetup, textOnlyNotice: string): AttemptConversation {
-  const visionFallback = textOnlyNotice !== '';
-  const multimodalEnabled = visual.records.length > 0 && !visionFallback;
-  const opened: AttemptConversation = {
-    conversation: providerInputState(run.prepared, provider, visual, multimodalEnabled, textOnlyNotice),
-    responseTurnItems: [],
-    multimodalEnabled,
-    visionFallback,
-  };
-  for (const prompt of run.steeringPrompts) {
-    appendActiveSteeringTurn(provider.protocol, opened.conversation, prompt, opened.responseTurnItems);
-  }
-  return opened;
 }

@@ -16,8 +16,8 @@ const FILE_READING_TOOLS = [
 ];
 const WEB_SEARCHING_TOOLS = ['web_search', 'investigate_academic_person'];
 
-export function recordResultEvidence(attempt: Attempt, call: Call, result: ToolResult): void {
-  recordScientificClaimEvidence(attempt.scientificEvidence, call, result);
+export async function recordResultEvidence(attempt: Attempt, call: Call, result: ToolResult): Promise<void> {
+  await recordScientificClaimEvidence(attempt.scientificEvidence, call, result);
   attempt.collaborationEvidenceAudit = result.collaborationEvidenceAudit ?? attempt.collaborationEvidenceAudit;
   attempt.searchedWeb ||= WEB_SEARCHING_TOOLS.includes(call.name);
   attempt.workedOnFiles ||= resultChanges(result).length > 0;

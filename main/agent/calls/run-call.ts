@@ -53,7 +53,7 @@ async function acceptResult(attempt: Attempt, call: Call, returned: ToolResult, 
   const { run, retrievalEvidence, intent } = attempt;
   allowLookingAgain(attempt, call, returned);
   const checked = holdToContract(attempt, call, returned);
-  recordResultEvidence(attempt, call, checked);
+  await recordResultEvidence(attempt, call, checked);
   const result = await fenceResult(attempt, call, checked);
   const failed = result.failed === true;
   const query = asText(call.args.query);

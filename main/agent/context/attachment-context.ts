@@ -1,8 +1,9 @@
 // What a turn's own attachments add to its prompt: their extracted text, and a notice on what was not read.
 
-import { extname, resolve } from 'node:path';
+import { extname } from 'node:path';
 import { errorMessage } from '../../../contracts/errors.ts';
 import type { AttachmentRecord } from '../../../contracts/task.ts';
+import { locateAttachment } from '../../workspace/attachments.ts';
 import { isProfessionalDocumentExtension } from '../../workspace/document-reader.ts';
 import { cachedProfessionalAttachment, cachedTextAttachment, MAX_ATTACHMENT_CHARS } from './attachment-reads.ts';
 
@@ -88,10 +89,10 @@ async function readAttachments(
   const reading: AttachmentReading = { extracts: [], failures: [], visualCount: 0, unreadableCount: 0 };
   let remaining = MAX_ATTACHMENT_TOTAL_CHARS;
   for (const attachment of attachments) {
-    const target = resolve(workspaceRoot, attachment.path);
-    const extension = extname(target).toLowerCase();
+    const extension = extname(attachment.path).toLowerCase();
     const extractor = extractorFor(extension, remaining, parsesDocuments);
-    const extract = await extractor?.(attachment, target, remaining).catch((error: unknown) => {
+    const read = async () => extractor?.(attachment, await locateAttachment(workspaceRoot, attachment.path), remaining);
+    const extract = await read().catch((error: unknown) => {
       reading.failures.push(`${attachment.name}：${errorMessage(error)}`);
     });
     if (extract) {

@@ -1,4 +1,4 @@
-// The wording of the per-run instructions. run-instructions.ts decides which blocks a turn gets.
+// The wording of the per-run instructions. additional-instructions.ts decides which blocks a turn gets.
 
 import type { AutonomyMode, InteractionMode, ReasoningEffort, Verbosity } from '../../../contracts/task.ts';
 

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import type { PageMove, PageStatus } from '../../../contracts/browser.ts';
-import { withinLimits } from '../../base/time-limit.ts';
+import { throwIfAborted, withinLimits } from '../../base/time-limit.ts';
 import type { DevToolsSession } from '../devtools.ts';
 
 const DOCUMENT_TIMEOUT_MS = 30_000;
@@ -62,6 +62,7 @@ export class PageNavigation {
   /** Resolves once the document is ready; its pictures may still be on their way. */
   async load(url: string, signal?: AbortSignal): Promise<void> {
     const timeout = { ms: DOCUMENT_TIMEOUT_MS, message: `网页在 ${DOCUMENT_TIMEOUT_MS / 1_000} 秒内没有完成加载。` };
+    throwIfAborted(signal);
     const commitsBefore = this.commits;
     this.requestedUrl = url;
     this.ownUrl = url;

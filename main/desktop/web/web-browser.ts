@@ -34,7 +34,7 @@ export class WebBrowser {
   private lastPageId = 0;
   private isClosed = false;
 
-  constructor(private readonly options: Omit<BrowserOptions, 'headless'>) {}
+  constructor(private readonly options: Omit<BrowserOptions, 'headless' | 'holdsLogins'>) {}
 
   async create(): Promise<WebPage> {
     return (await this.browser()).createPage(++this.lastPageId);
@@ -73,7 +73,12 @@ export class WebBrowser {
   private async launch(): Promise<RunningBrowser> {
     const { profile, args = [] } = this.options;
     const scale = `--force-device-scale-factor=${await this.host.deviceScaleFactor()}`;
-    const process = await launchBrowser({ ...this.options, headless: true, args: [...WEB_FLAGS, scale, ...args] });
+    const process = await launchBrowser({
+      ...this.options,
+      headless: true,
+      holdsLogins: true,
+      args: [...WEB_FLAGS, scale, ...args],
+    });
     const browser = new RunningBrowser(process, profile, this.host);
     try {
       await browser.start();

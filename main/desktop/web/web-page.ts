@@ -219,7 +219,11 @@ export class WebPage {
   private async freeForLeaving(): Promise<void> {
     if (this.loading) this.page.post('Page.stopLoading');
     this.dialogs.answerUnasked();
-    const isInTime = (work: () => Promise<unknown>) => withinLimits({ timeout: LEAVING_TIMEOUT }, work).then(() => true, () => false);
+    const isInTime = (work: () => Promise<unknown>) =>
+      withinLimits({ timeout: LEAVING_TIMEOUT }, work).then(
+        () => true,
+        () => false,
+      );
     if (await isInTime(() => this.page.send('Runtime.evaluate', { expression: '0' }))) return;
     const ended = new Promise<void>((resolve) => (this.onExpectedCrash = resolve));
     this.page.post('Page.crash');

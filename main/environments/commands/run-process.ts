@@ -31,7 +31,9 @@ export async function runProcess(
     timeout: { ms: timeoutMs, failure },
     // The docker client would only pass a gentler signal on to the container, and keep waiting.
     stopSignal: 'SIGKILL',
-    collect: (stream, chunk) => void outputs[stream].add(decoders[stream].write(chunk)),
+    collect(stream, chunk) {
+      outputs[stream].add(decoders[stream].write(chunk));
+    },
   });
   return resultWith(code);
 }

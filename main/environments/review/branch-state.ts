@@ -24,7 +24,12 @@ async function upstreamState(git: Git): Promise<Pick<BranchState, 'upstream' | '
 
 async function branchNames(git: Git): Promise<string[]> {
   // Newer versions of git shorten "origin/HEAD" to "origin", so the full name tells it from a branch.
-  const listing = await git.read(['for-each-ref', '--format=%(refname) %(refname:short)', 'refs/heads', 'refs/remotes']);
+  const listing = await git.read([
+    'for-each-ref',
+    '--format=%(refname) %(refname:short)',
+    'refs/heads',
+    'refs/remotes',
+  ]);
   return listing.split('\n').flatMap((line) => {
     const [ref = '', name] = line.trim().split(' ');
     return name && !ref.endsWith('/HEAD') ? name : [];

@@ -111,7 +111,10 @@ export class ActiveCommand {
     this.listener.onOutput(text);
   }
 
-  private finish(exitCode: number | null, { marker, shellFailure }: { marker?: DoneMarker; shellFailure?: string } = {}) {
+  private finish(
+    exitCode: number | null,
+    { marker, shellFailure }: { marker?: DoneMarker; shellFailure?: string } = {},
+  ) {
     if (this.hasEnded) return;
     this.hasEnded = true;
     clearTimeout(this.timer);

@@ -39,7 +39,10 @@ export class MarkerScanner {
     if (!found) return { output };
     const [whole, code, folder = ''] = found;
     const cwd = Buffer.from(folder, 'base64').toString();
-    return { output: output + this.text.end(), marker: { code: Number(code), cwd, rest: unscanned.slice(end + whole.length) } };
+    return {
+      output: output + this.text.end(),
+      marker: { code: Number(code), cwd, rest: unscanned.slice(end + whole.length) },
+    };
   }
 
   /** What was held back of a command that ends without its marker. Before the start mark, that is all there was. */

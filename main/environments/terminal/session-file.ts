@@ -64,6 +64,7 @@ export class SessionFile {
     let stored: unknown;
     try {
       stored = JSON.parse(await readFile(this.path, 'utf8'));
+      if (typeof asRecord(stored).output !== 'string') throw new Error('The file holds no transcript.');
     } catch (error) {
       // Where it can't be moved aside either, the next save replaces it.
       if (errorCode(error) !== 'ENOENT') await rename(this.path, `${this.path}.invalid-${Date.now()}`).catch(() => {});

@@ -6,13 +6,16 @@ import { Transcript } from './transcript.ts';
 
 /** A busy program prints thousands of chunks a second; the windows get them in batches. */
 const BATCH_MS = 12;
+/** About what a window can take in. A faster program's batches grow, and lose what the transcript would lose anyway. */
+const CHARS_PER_MS = 1_000;
 
 type SessionState = Omit<TerminalSnapshot, 'output' | 'truncated'>;
 
 export class SessionRecord {
   private current: SessionState;
   private transcript: Transcript;
-  private batch = '';
+  private batch?: Transcript;
+  private nextBatchAt = 0;
   private batchTimer?: NodeJS.Timeout;
 
   constructor(
@@ -47,13 +50,14 @@ export class SessionRecord {
 
   append(text: string): void {
     if (!text) return;
-    this.batch += text;
-    this.batchTimer ??= setTimeout(() => this.flush(), BATCH_MS);
+    if (this.batch) return this.batch.append(text);
+    this.batch = new Transcript(text);
+    this.batchTimer = setTimeout(() => this.flush(), Math.max(BATCH_MS, this.nextBatchAt - performance.now()));
   }
 
   /** A line of the application's own. */
   appendLine(line: string): void {
-    const isAtLineStart = this.batch ? this.batch.endsWith('\n') : this.transcript.isAtLineStart;
+    const { isAtLineStart } = this.batch ?? this.transcript;
     this.append(`${isAtLineStart ? '' : '\n'}${line}\n`);
   }
 
@@ -74,17 +78,21 @@ export class SessionRecord {
   }
 
   private saved(): SavedSession {
-    const { shell: _shell, status: _status, pid: _pid, activeCommand: _command, recovered: _, ...saved } = this.snapshot();
-    return saved;
+    const { taskId, sessionId, workspacePath, cwd, cols, rows, createdAt, updatedAt, sequence, exitCode } =
+      this.current;
+    const place = { taskId, sessionId, workspacePath, cwd, cols, rows, createdAt, updatedAt };
+    return { ...place, sequence, output: this.transcript.text(), truncated: this.transcript.truncated, exitCode };
   }
 
   private flush(): void {
-    const data = this.batch;
-    if (!data) return;
+    const { batch } = this;
+    if (!batch) return;
     clearTimeout(this.batchTimer);
-    this.batchTimer = undefined;
-    this.batch = '';
+    this.batch = undefined;
+    const data = batch.text();
+    this.nextBatchAt = performance.now() + data.length / CHARS_PER_MS;
     this.transcript.append(data);
+    this.transcript.truncated ||= batch.truncated;
     this.update({ sequence: this.current.sequence + 1 });
     this.send({ type: 'data', data });
   }

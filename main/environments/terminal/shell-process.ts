@@ -1,6 +1,8 @@
 // One interactive shell in a pseudo-terminal.
 
+import { readSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
+import { StringDecoder } from 'node:string_decoder';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { IDisposable, IPty } from '@lydell/node-pty';
 import type { TerminalSize } from '../../../contracts/terminal.ts';
@@ -12,6 +14,7 @@ import { powerShellStartUp } from './command-script.ts';
 
 const TERMINAL_NAME = 'xterm-256color';
 const CTRL_C = '\x03';
+const REST_BUFFER_BYTES = 65_536;
 const EXIT_WAIT_MS = 1_000;
 const SYSTEM_PROGRAM_TIMEOUT_MS = 5_000;
 /** Shells report a death by signal as this plus the signal's number. */
@@ -40,6 +43,24 @@ async function terminalProcessGroup(pid: number, platform: NodeJS.Platform): Pro
   return Number((await runProcess('ps', ['-o', 'tpgid=', '-p', `${pid}`], SYSTEM_PROGRAM_TIMEOUT_MS)).stdout);
 }
 
+/** What the library's terminals have off Windows, beyond its typings. */
+interface UnixTerminal extends IPty {
+  fd: number;
+  on(event: 'end', listener: () => void): void;
+}
+
+const isUnixTerminal = (pty: IPty): pty is UnixTerminal => process.platform !== 'win32' && 'fd' in pty;
+
+/** Node takes a terminal's hang-up for the end of its data, and leaves the last of it, an error message say, unread. */
+function readRest(fd: number, take: (bytes: Buffer) => void): void {
+  const buffer = Buffer.alloc(REST_BUFFER_BYTES);
+  try {
+    for (let count = readSync(fd, buffer); count > 0; count = readSync(fd, buffer)) take(buffer.subarray(0, count));
+  } catch {
+    // An empty terminal that has hung up answers with an error.
+  }
+}
+
 export class ShellProcess {
   /** The shell ends because it was told to, not by a command's doing. */
   isStopping = false;
@@ -54,7 +75,8 @@ export class ShellProcess {
     return ({ spec, platform, cwd, env, cols, rows }, listener) => {
       const args = [...spec.interactiveArguments, ...(platform === 'win32' ? [powerShellStartUp(cwd)] : [])];
       const variables = { ...shellEnvironment(env), TERM: TERMINAL_NAME, COLORTERM: 'truecolor' };
-      const pty = spawn(spec.executable, args, { name: TERMINAL_NAME, cols, rows, cwd, env: variables });
+      const encoding = platform === 'win32' ? undefined : null;
+      const pty = spawn(spec.executable, args, { name: TERMINAL_NAME, cols, rows, cwd, env: variables, encoding });
       return new ShellProcess(pty, platform, listener);
     };
   }
@@ -64,8 +86,13 @@ export class ShellProcess {
     readonly platform: NodeJS.Platform,
     private readonly listener: ShellListener,
   ) {
+    const decoder = new StringDecoder();
+    const take = (chunk: string | Buffer) => {
+      if (!this.hasExited) listener.onData(decoder.write(chunk));
+    };
+    if (isUnixTerminal(pty)) pty.on('end', () => readRest(pty.fd, take));
     this.subscriptions = [
-      pty.onData((chunk) => listener.onData(chunk)),
+      pty.onData(take),
       pty.onExit(({ exitCode, signal }) => this.reportExit(signal ? SIGNAL_EXIT_BASE + signal : exitCode)),
     ];
   }
@@ -83,6 +110,7 @@ export class ShellProcess {
   }
 
   resize({ cols, rows }: TerminalSize): void {
+    if (cols === this.pty.cols && rows === this.pty.rows) return;
     try {
       this.pty.resize(cols, rows);
     } catch {

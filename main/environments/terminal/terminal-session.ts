@@ -61,6 +61,7 @@ export class TerminalSession {
 
   /** False when no shell runs. */
   write(data: string): boolean {
+    this.shell?.resize(this.record.state);
     this.shell?.write(data);
     return this.shell !== undefined;
   }
@@ -68,7 +69,8 @@ export class TerminalSession {
   resize(size: Partial<TerminalSize>): void {
     const normalized = normalizedSize(size, this.record.state);
     this.record.update(normalized);
-    this.shell?.resize(normalized);
+    // An idle shell would print its prompt again at every step of a drag, so it learns its size with its next input.
+    if (this.active) this.shell?.resize(normalized);
   }
 
   interrupt(): boolean {
@@ -146,6 +148,7 @@ export class TerminalSession {
       onOutput: (text) => record.append(text),
       onEnd: (output, marker) => this.finishCommand(output, marker),
     });
+    shell.resize(record.state);
     shell.write(spec.sourceActiveScript);
     record.appendLine(`❯ ${request.command}`);
     record.announce({ status: 'running', activeCommand: request.command });

@@ -75,6 +75,8 @@ export async function counterpartOf(from: string, to: string, path: string): Pro
   if (!b) return 'none';
   const areFiles = a?.isFile() && b.isFile();
   if (a?.size !== b.size || !(areFiles || (a.isSymbolicLink() && b.isSymbolicLink()))) return 'other';
-  const [first, second] = await Promise.all([source, target].map((file) => (areFiles ? digestOf(file) : readlink(file))));
+  const [first, second] = await Promise.all(
+    [source, target].map((file) => (areFiles ? digestOf(file) : readlink(file))),
+  );
   return first === second ? 'same' : 'other';
 }

@@ -17,7 +17,9 @@ export async function pushHandoffStash(git: Git, label: string): Promise<string 
 
 export async function dropHandoffStash(git: Git, id: string): Promise<void> {
   if ((await newestStash(git)) !== id) {
-    throw new Error('Handoff 期间 Git stash 列表被外部修改；为避免删除他人数据，临时 stash 已保留。请检查 git stash list。');
+    throw new Error(
+      'Handoff 期间 Git stash 列表被外部修改；为避免删除他人数据，临时 stash 已保留。请检查 git stash list。',
+    );
   }
   await git.run(['stash', 'drop', 'stash@{0}']);
 }

@@ -99,7 +99,11 @@ export function descriptionPath(home: WorktreeHome, taskId: string, { snapshotPa
   return assertInside(home.snapshotRoot, path, '工作树快照');
 }
 
-export async function readSnapshot(home: WorktreeHome, taskId: string, environment: TaskEnvironment): Promise<Snapshot> {
+export async function readSnapshot(
+  home: WorktreeHome,
+  taskId: string,
+  environment: TaskEnvironment,
+): Promise<Snapshot> {
   const path = descriptionPath(home, taskId, environment);
   const stored = asRecord(JSON.parse(await readFile(path, 'utf8')));
   const text = (key: string) => asText(stored[key]) || undefined;

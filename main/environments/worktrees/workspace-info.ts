@@ -96,7 +96,10 @@ export async function refreshEnvironment(home: WorktreeHome, environment: TaskEn
   if (mode === 'local') return changed(environment, { status: 'local', error });
   try {
     if (!worktreePath || !(await entryAt(worktreePath))) {
-      return changed(environment, { status: snapshotPath ? 'removed' : 'missing', error: '任务工作树目录当前不存在。' });
+      return changed(environment, {
+        status: snapshotPath ? 'removed' : 'missing',
+        error: '任务工作树目录当前不存在。',
+      });
     }
     const point = await checkoutPointOf(home.git(worktreePath));
     return changed(environment, point ? { status: 'ready', ...point } : { status: 'failed', error: BROKEN_WORKTREE });

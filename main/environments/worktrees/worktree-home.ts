@@ -35,7 +35,10 @@ export function isManagedWorktree(environment: TaskEnvironment): environment is 
 }
 
 /** The record with these changes, dated now and without its earlier error. */
-export function changed<Record extends TaskEnvironment>(environment: Record, changes: Partial<TaskEnvironment>): Record {
+export function changed<Record extends TaskEnvironment>(
+  environment: Record,
+  changes: Partial<TaskEnvironment>,
+): Record {
   return { ...environment, error: undefined, updatedAt: new Date().toISOString(), ...changes };
 }
 

@@ -1,4 +1,4 @@
-import { cp, mkdir, realpath } from 'node:fs/promises';
+import { cp, mkdir, readFile, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SkillDetail, SkillSource, SkillSummary } from '../../../contracts/extensions.ts';
 import { asList, asRecord } from '../../../contracts/values.ts';

@@ -6,6 +6,7 @@ import {
   type INumberingOptions,
   type IStylesOptions,
   LevelFormat,
+  LineRuleType,
   Packer,
   PageNumber,
   Paragraph,
@@ -27,6 +28,9 @@ const BULLET_ITEM = /^[-*•]\s+(.+)$/;
 /** A digit right behind the marker makes it part of a number: "2.5 t/ha", "2022、2023 两年". */
 const NUMBERED_ITEM = /^(\d+)[.)、](?!\d)\s*(.+)$/;
 
+/** Without the rule LibreOffice takes the spacing as a fixed height, and the lines of a title overlap. */
+const lineSpacing = (line: number) => ({ line, lineRule: LineRuleType.AUTO });
+
 const headingStyle = (size: number, outlineLevel?: number) => ({
   run: { size, bold: true, color: INK },
   paragraph: { keepNext: true, outlineLevel },
@@ -34,7 +38,7 @@ const headingStyle = (size: number, outlineLevel?: number) => ({
 
 const STYLES: IStylesOptions = {
   default: {
-    document: { run: { font: 'Microsoft YaHei', size: 21, color: INK }, paragraph: { spacing: { line: 360 } } },
+    document: { run: { font: 'Microsoft YaHei', size: 21, color: INK }, paragraph: { spacing: lineSpacing(360) } },
     title: headingStyle(44),
     heading1: headingStyle(32, 0),
     heading2: headingStyle(26, 1),
@@ -71,11 +75,12 @@ function headingLevel(level: unknown) {
 
 function lineParagraph(line: string, lists: NumberedLists): Paragraph {
   if (!line) return new Paragraph({ children: [new TextRun('')] });
-  const spacing = { after: 80, line: 360 };
+  const spacing = { after: 80, ...lineSpacing(360) };
   const [, point] = BULLET_ITEM.exec(line) ?? [];
   if (point) return new Paragraph({ text: point, bullet: { level: 0 }, spacing });
   const [, number, item] = NUMBERED_ITEM.exec(line) ?? [];
-  if (!item) return new Paragraph({ text: line, alignment: AlignmentType.BOTH, spacing: { after: 120, line: 400 } });
+  if (!item)
+    return new Paragraph({ text: line, alignment: AlignmentType.BOTH, spacing: { after: 120, ...lineSpacing(400) } });
   if (Number(number) === 1) lists.current += 1;
   const numbering = { reference: NUMBERING_REFERENCE, level: 0, instance: lists.current };
   return new Paragraph({ text: item, numbering, spacing });
@@ -109,7 +114,7 @@ function titleParagraphs(title: string, subtitle: string, author: string): Parag
 function referenceParagraphs(references: unknown[]): Paragraph[] {
   if (references.length === 0) return [];
   if (references.length > MAX_REFERENCES) throw new Error('参考文献不能超过 500 条。');
-  const entry = { indent: { hanging: 420 }, spacing: { after: 90, line: 320 } };
+  const entry = { indent: { hanging: 420 }, spacing: { after: 90, ...lineSpacing(320) } };
   return [
     new Paragraph({ text: '参考文献', heading: HeadingLevel.HEADING_1, spacing: { before: 360, after: 160 } }),
     ...references.map((reference) => new Paragraph({ text: cleanText(reference, 2000), ...entry })),

@@ -84,6 +84,10 @@ export class GuardedFetch {
   }
 
   async bodyText(response: Response, signal?: AbortSignal): Promise<string> {
+    return decodeBody(await this.bodyBytes(response, signal), response.headers.get('content-type') ?? '');
+  }
+
+  async bodyBytes(response: Response, signal?: AbortSignal): Promise<Buffer> {
     const tooLarge = () => new Error(`页面超过 ${Math.round(this.maximumPageBytes / MEBIBYTE)} MB 读取上限。`);
     const reader = response.body?.getReader();
     const readAll = async () => {
@@ -99,7 +103,7 @@ export class GuardedFetch {
     };
     try {
       const timeout = { ms: this.timeoutMs * BODY_TIME_FACTOR, message: '网页正文读取超时（timeout）。' };
-      return decodeBody(await withinLimits({ signal, timeout }, readAll), response.headers.get('content-type') ?? '');
+      return await withinLimits({ signal, timeout }, readAll);
     } finally {
       reader?.cancel().catch(() => undefined);
     }

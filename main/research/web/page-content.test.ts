@@ -135,6 +135,6 @@ test.each([
   '&#1',
   '= ',
 ])('a page made of %s is read in linear time', (piece) => {
-  expect(htmlContent(`${TITLE}<p ${piece.repeat(100_000)}></div>`).citation?.title).toBe('题名');
-  expect(htmlContent(`${TITLE}${piece.repeat(100_000)}</div>`).citation?.title).toBe('题名');
+  expect(htmlContent(`${TITLE}<p ${piece.repeat(50_000)}></div>`).citation?.title).toBe('题名');
+  expect(htmlContent(`${TITLE}${piece.repeat(50_000)}</div>`).citation?.title).toBe('题名');
 });

@@ -1,3 +1,4 @@
+import { decodeBody } from './charset.ts';
 import { scholarlyMetadata } from './citation/scholarly-metadata.ts';
 import { safeDate } from './dates.ts';
 import { compact } from './markup-text.ts';
@@ -5,18 +6,20 @@ import { metaContent, metaEntries } from './page-meta.ts';
 import type { PageContent } from './records.ts';
 import { Markup, named, type Tag } from './tag-scanner.ts';
 
-export const MAX_PAGE_TEXT_CHARS = 60_000;
+const MAX_PAGE_TEXT_CHARS = 60_000;
+const FIRST_READ_TAGS = 10_000;
 const MAX_TITLE_CHARS = 500;
 const DATE_LABEL_REACH_CHARS = 1_500;
 const LABELLED_DATE =
   /(?:^|\s)(?:发布日期|发布时间|日期)\s*[：:]\s*(20\d{2})[-年/.](\d{1,2})[-月/.](\d{1,2})日?(?=\s|$)/;
 const UNREAD_ELEMENTS = new Set(['script', 'style', 'svg', 'noscript']);
 
-function readableMarkup({ source, tags }: Markup): string {
+/** The page up to its tag of that index, without the elements that hold no text. */
+function readableMarkup({ source, tags }: Markup, tagCount: number): string {
   let markup = '';
   let position = 0;
   let unread: Tag | undefined;
-  for (const tag of tags) {
+  for (const tag of tags.slice(0, tagCount)) {
     if (!unread && !tag.isClosing && UNREAD_ELEMENTS.has(tag.name) && !tag.attributes.endsWith('/')) {
       unread = tag;
     } else if (unread && tag.isClosing && tag.name === unread.name) {
@@ -26,13 +29,24 @@ function readableMarkup({ source, tags }: Markup): string {
     }
   }
   // A script that is never closed reaches to the end of the page.
-  return markup + source.slice(position, unread?.name === 'script' ? unread.start : undefined);
+  const end = tags[tagCount]?.start;
+  return (
+    markup + source.slice(position, unread && (end !== undefined || unread.name === 'script') ? unread.start : end)
+  );
+}
+
+/** Reads only as far into a long page as its text needs. */
+function pageText(page: Markup): string {
+  for (let tagCount = FIRST_READ_TAGS; ; tagCount *= 4) {
+    const text = compact(readableMarkup(page, tagCount), MAX_PAGE_TEXT_CHARS);
+    if (text.length === MAX_PAGE_TEXT_CHARS || tagCount >= page.tags.length) return text;
+  }
 }
 
 export function htmlContent(html: string): PageContent {
   const page = new Markup(html);
   const meta = metaEntries(page);
-  const text = compact(readableMarkup(page), MAX_PAGE_TEXT_CHARS);
+  const text = pageText(page);
   const labelledDate = LABELLED_DATE.exec(text.slice(0, DATE_LABEL_REACH_CHARS))?.slice(1).join('-');
   const metaDate = metaContent(meta, ['article:published_time', 'datePublished', 'date', 'parsely-pub-date']);
   return {
@@ -48,10 +62,15 @@ export function htmlContent(html: string): PageContent {
 
 export interface PageBody {
   format: 'html' | 'json' | 'text';
-  body: string;
+  contentType: string;
+  bytes: Uint8Array;
 }
 
-export function pageContent({ format, body }: PageBody): PageContent {
-  if (format === 'html') return htmlContent(body);
-  return { text: compact(format === 'json' ? JSON.stringify(JSON.parse(body)) : body, MAX_PAGE_TEXT_CHARS) };
+export function pageContent({ format, contentType, bytes }: PageBody): PageContent & { truncated: boolean } {
+  const body = decodeBody(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length), contentType);
+  const content =
+    format === 'html'
+      ? htmlContent(body)
+      : { text: compact(format === 'json' ? JSON.stringify(JSON.parse(body)) : body, MAX_PAGE_TEXT_CHARS) };
+  return { ...content, truncated: content.text.length === MAX_PAGE_TEXT_CHARS && body.length > MAX_PAGE_TEXT_CHARS };
 }

@@ -15,7 +15,8 @@ const lynx = () =>
   });
 
 test('the text of a 5 MB page', async () => {
-  const fetch = async () => new Response(PAGE, { headers: { 'content-type': 'text/html' } });
+  const bytes = Buffer.from(PAGE);
+  const fetch = async () => new Response(bytes, { headers: { 'content-type': 'text/html' } });
   const engine = new WebResearchEngine({ fetch, allowPrivateNetwork: true });
   const read = () => engine.readPage('http://a.example/');
   const bare = lynx().error ? undefined : await medianMs(lynx, 3);

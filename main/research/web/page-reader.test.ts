@@ -54,7 +54,7 @@ test.each<[string, SiteRoute, object]>([
     { text: '小麦' },
   ],
   ['JSON', typed('application/ld+json', '{ "a": [1, 2] }'), { text: '{"a":[1,2]}' }],
-  ['long markup', `<title>长</title>${'<br>'.repeat(50_000)}`, { title: '长', truncated: false }],
+  ['long markup', `<title>长</title>${'<br>'.repeat(50_000)}尾`, { title: '长', text: '长 尾', truncated: false }],
   ['a long text', '字'.repeat(80_000), { text: '字'.repeat(60_000), truncated: true }],
 ])('reads a page with %s', async (_, route, page) => {
   expect(await (await reader({ '*': route })).readPage('http://a.example/5#x')).toMatchObject(page);

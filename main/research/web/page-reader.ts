@@ -1,7 +1,7 @@
 import { workerCaller } from '../../base/worker-call.ts';
 import { domainOf, normalizedUrl } from './addresses.ts';
 import { discardBody, type GuardedFetch } from './guarded-fetch.ts';
-import { MAX_PAGE_TEXT_CHARS, type PageBody, pageContent } from './page-content.ts';
+import { type PageBody, pageContent } from './page-content.ts';
 import type { PageContentFunctions } from './page-content.worker.ts';
 import workerFile from './page-content.worker.ts?entry';
 import type { WebPage } from './records.ts';
@@ -11,7 +11,7 @@ const HEADERS = {
   'user-agent': 'Quillfen/0.37 evidence-reader',
 };
 /** A longer body would hold the event loop, and is worth the start of a thread. */
-const MAX_INLINE_BODY_CHARS = 100_000;
+const MAX_INLINE_BODY_BYTES = 100_000;
 
 const callWorker = workerCaller<PageContentFunctions>(workerFile);
 
@@ -33,18 +33,8 @@ export async function readPage(web: GuardedFetch, address: string, signal?: Abor
       response.ok ? `暂不支持直接读取 ${contentType || '未知类型'}。` : `网页读取失败（HTTP ${response.status}）。`,
     );
   }
-  const body = await web.bodyText(response, signal);
+  const body = { format, contentType, bytes: await web.bodyBytes(response, signal) };
   const content =
-    body.length > MAX_INLINE_BODY_CHARS
-      ? await callWorker('pageContent', { format, body }, signal)
-      : pageContent({ format, body });
-  return {
-    url,
-    finalUrl,
-    domain: domainOf(finalUrl),
-    fetchedAt: new Date().toISOString(),
-    contentType,
-    ...content,
-    truncated: content.text.length >= MAX_PAGE_TEXT_CHARS && body.length > content.text.length,
-  };
+    body.bytes.length > MAX_INLINE_BODY_BYTES ? await callWorker('pageContent', body, signal) : pageContent(body);
+  return { url, finalUrl, domain: domainOf(finalUrl), fetchedAt: new Date().toISOString(), contentType, ...content };
 }

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { type Canvas, createCanvas, ImageData, loadImage } from '@napi-rs/canvas';
 import { serveWorker } from '../../base/worker-call.ts';
+import { registerTiffDecoders } from '../../gis/raster/tiff-decoders.ts';
 
 const MAX_SIDE = 320;
 
@@ -19,6 +20,7 @@ async function drawImage(file: string): Promise<Canvas> {
 }
 
 async function drawTiff(file: string): Promise<Canvas> {
+  await registerTiffDecoders();
   const tiff = await (await import('geotiff')).fromFile(file);
   try {
     const image = await tiff.getImage();

@@ -68,7 +68,10 @@ export async function handoffTaskEnvironment(shell: Shell, taskId: string, targe
 export function createWorktreeBranch(shell: Shell, taskId: string, branch: string): Promise<Task> {
   const task = requireTask(shell.store, taskId);
   demand(!task.collaboration, '协作子任务不能单独创建分支。');
-  demand(!isTaskBusy(task) && !shell.terminalManager.hasActiveCommand(taskId), '任务或终端正在运行，暂时不能创建分支。');
+  demand(
+    !isTaskBusy(task) && !shell.terminalManager.hasActiveCommand(taskId),
+    '任务或终端正在运行，暂时不能创建分支。',
+  );
   return underHandoffMark(shell, [task], async () =>
     storeEnvironment(shell, taskId, await shell.gitWorktrees.createBranch(task.environment, branch)),
   );

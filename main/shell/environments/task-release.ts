@@ -42,7 +42,9 @@ export function removeProjectWithTasks(shell: Shell, folder: string): Promise<Pu
   return underHandoffMark(shell, leaving, async () => {
     for (const { id, title, environment } of owners) {
       if (!(await gitWorktrees.holdsUnsavedWork(id, environment))) continue;
-      throw new Error(`任务“${title}”的 Worktree 中还有未提交或未保存到分支的工作。请先提交到分支、Handoff 到 Local 或删除该任务，再移除项目。`);
+      throw new Error(
+        `任务“${title}”的 Worktree 中还有未提交或未保存到分支的工作。请先提交到分支、Handoff 到 Local 或删除该任务，再移除项目。`,
+      );
     }
     await removeTerminals(shell, leaving);
     for (const { id, environment } of owners) await gitWorktrees.discard(id, environment);

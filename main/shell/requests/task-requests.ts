@@ -37,7 +37,8 @@ export function taskRequests(shell: Shell) {
   return {
     // The tasks are read after the wait, so that no event can overtake them.
     bootstrap: async () => ({ localVault: await shell.localVault.state(), ...store.bootstrap() }),
-    createTask: (_, title) => store.createTask(typeof title === 'string' ? title.slice(0, MAX_TITLE_LENGTH) : undefined),
+    createTask: (_, title) =>
+      store.createTask(typeof title === 'string' ? title.slice(0, MAX_TITLE_LENGTH) : undefined),
     exportTaskHtml: (_, taskId) => exportTaskHtml(shell, taskId),
     renameTask: (_, taskId, title) => store.renameTask(taskId, title),
     setTaskPinned: (_, taskId, pinned) => store.setTaskPinned(taskId, Boolean(pinned)),

@@ -9,7 +9,7 @@ import {
 } from '../../workspace/workspace.ts';
 import type { Shell } from '../shell.ts';
 import { optionalTaskWorkspace } from '../task-lookup.ts';
-import type { SomeRequests } from './handlers.ts';
+import { demand, type SomeRequests } from './handlers.ts';
 
 export function workspaceRequests({ store, documentOcr }: Shell) {
   const rootOf = (taskId?: string) => optionalTaskWorkspace(store, taskId);
@@ -19,7 +19,10 @@ export function workspaceRequests({ store, documentOcr }: Shell) {
     searchWorkspace: (_, query, taskId) => searchWorkspace(rootOf(taskId), asText(query)),
     readWorkspaceFile: (_, path, taskId) => readWorkspaceFile(rootOf(taskId), path),
     readWorkspaceText: (_, path, taskId) => readWorkspaceText(rootOf(taskId), path),
-    writeWorkspaceText: (_, path, text, taskId) => writeWorkspaceText(rootOf(taskId), path, text),
+    writeWorkspaceText(_, path, text, taskId) {
+      demand(typeof text === 'string', '文件内容必须是文本。');
+      return writeWorkspaceText(rootOf(taskId), path, text);
+    },
     inspectOcrRuntime: () => documentOcr.inspect(),
   } satisfies SomeRequests;
 }

@@ -97,10 +97,10 @@ export class Approvals {
 
   private async ask(run: HostedRun, approval: ApprovalRequest, signal: AbortSignal): Promise<boolean> {
     const task = await parkRun(this.parts.store, run, (task) => {
-        if (task.activeRunId !== approval.runId) throw nothingDoneError('当前运行已失效，不能创建审批。');
-        task.approvals.push(approval);
-        task.status = 'waiting_approval';
-      });
+      if (task.activeRunId !== approval.runId) throw nothingDoneError('当前运行已失效，不能创建审批。');
+      task.approvals.push(approval);
+      task.status = 'waiting_approval';
+    });
     const decision = this.register(run, approval.id, signal);
     emitSnapshot(run, task);
     if (!signal.aborted) this.announce(task, approval);

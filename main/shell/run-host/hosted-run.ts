@@ -16,15 +16,12 @@ export function emitSnapshot({ turn, sink }: HostedRun, task: Task): Task {
 }
 
 /** Records that the run waits for the user. When that can't be stored, nobody is asked and the run goes on. */
-export async function parkRun(
-  store: VeskStore,
-  { turn }: HostedRun,
-  record: (task: Task) => void,
-): Promise<Task> {
+export async function parkRun(store: VeskStore, { turn }: HostedRun, record: (task: Task) => void): Promise<Task> {
   try {
     return await store.updateTask(turn.taskId, record);
   } catch (error) {
-    const isOpen = ({ runId, status }: { runId?: string; status: string }) => runId === turn.runId && status === 'pending';
+    const isOpen = ({ runId, status }: { runId?: string; status: string }) =>
+      runId === turn.runId && status === 'pending';
     const withdrawn = store.updateTask(turn.taskId, (task) => {
       task.approvals = task.approvals.filter((approval) => !isOpen(approval));
       task.userInputRequests = task.userInputRequests.filter((card) => !isOpen(card));

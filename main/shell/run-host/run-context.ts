@@ -2,9 +2,9 @@
 
 import type { ProjectInstructions } from '../../../contracts/extensions.ts';
 import type { QueuedRun } from '../../../contracts/run.ts';
+import type { TurnGuidance } from '../../agent/agent.ts';
 import { loadProjectInstructions } from '../../extensions/project-instructions.ts';
 import type { Shell } from '../shell.ts';
-import type { RunContext } from './run-queue.ts';
 
 export function projectInstructionsOf({ options }: Shell, workspacePath: string): Promise<ProjectInstructions> {
   return loadProjectInstructions(workspacePath, undefined, options.folders.home);
@@ -15,7 +15,7 @@ export async function projectContext(shell: Shell, workspacePath: string) {
   return { projectInstructions: content, projectInstructionSources: sources.map(({ path }) => path) };
 }
 
-export async function gatherRunContext(shell: Shell, run: QueuedRun): Promise<RunContext> {
+export async function gatherRunContext(shell: Shell, run: QueuedRun): Promise<TurnGuidance> {
   const { text, names } =
     run.mode === 'git-review'
       ? { text: '', names: [] }

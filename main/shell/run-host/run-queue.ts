@@ -4,7 +4,12 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage } from '../../../contracts/errors.ts';
 import type { AgentEvent, AgentEventSink, PreparedTurn, QueuedRun } from '../../../contracts/run.ts';
 import { isTerminalStatus, type Task } from '../../../contracts/task.ts';
-import { cancelQueuedAgentTurn, executeAgentTurn, prepareQueuedAgentTurn } from '../../agent/agent.ts';
+import {
+  cancelQueuedAgentTurn,
+  executeAgentTurn,
+  prepareQueuedAgentTurn,
+  type TurnGuidance,
+} from '../../agent/agent.ts';
 import type { RunJournal } from '../../agent/run-journal.ts';
 import { copyJson, type VeskStore } from '../../store/store.ts';
 import type { AgentToolServices } from '../../tools/agent-tools.ts';
@@ -23,20 +28,12 @@ export interface ActiveRun {
   isDelegating: boolean;
 }
 
-/** What a run is told besides its prompt. */
-export interface RunContext {
-  skillContext: string;
-  skillNames: string[];
-  projectInstructions: string;
-  projectInstructionSources: string[];
-}
-
 export interface RunQueueParts {
   store: VeskStore;
   runJournal: RunJournal;
   emit: AgentEventSink;
   ensureEnvironmentReady: (taskId: string) => Promise<void>;
-  gatherContext: (run: QueuedRun) => Promise<RunContext>;
+  gatherContext: (run: QueuedRun) => Promise<TurnGuidance>;
   noteStarted?: (taskId: string, run: QueuedRun) => Promise<void>;
   toolServices: (prepared: PreparedTurn, sink: AgentEventSink, signal: AbortSignal) => AgentToolServices;
   startNextFollowUp: (taskId: string) => Promise<unknown>;
@@ -153,15 +150,7 @@ export class RunQueue {
 
     const context = await gatherContext(run);
     if (!isStillWanted()) return void this.activeRuns.delete(run.runId);
-    const { skillContext, skillNames, projectInstructions, projectInstructionSources } = context;
-    const prepared = await prepareQueuedAgentTurn(
-      store,
-      taskId,
-      skillContext,
-      skillNames,
-      projectInstructions,
-      projectInstructionSources,
-    );
+    const prepared = await prepareQueuedAgentTurn(store, taskId, context);
     await noteStarted?.(taskId, run);
     if (this.closed) return;
 

@@ -107,7 +107,9 @@ export class AppWindows {
   }
 
   async showAboutWindow(): Promise<void> {
-    const open = await this.about?.catch(() => undefined);
+    const { about } = this;
+    const open = await about?.catch(() => undefined);
+    if (this.about !== about) return this.showAboutWindow();
     if (open && !open.isClosed) return open.focus();
     this.about = loadIconDataUrl().then((iconDataUrl) =>
       this.browser.openDocument(aboutWindowHtml({ version: appVersion, iconDataUrl }), ABOUT_WINDOW_SIZE),

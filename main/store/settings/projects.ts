@@ -79,7 +79,8 @@ export function activateProject(data: StoreData, folder: string): void {
 /** The tasks that no other project contains, with their sub-tasks. */
 export function tasksLeavingWith({ settings, tasks }: StoreData, folder: string): Task[] {
   const others = settings.recentWorkspaces.filter(({ path }) => !isSameFolder(path, folder));
-  const stays = (task: Task) => !belongsToFolder(task, folder) || others.some(({ path }) => belongsToFolder(task, path));
+  const stays = (task: Task) =>
+    !belongsToFolder(task, folder) || others.some(({ path }) => belongsToFolder(task, path));
   const stayingIds = new Set(tasks.filter((task) => !task.collaboration && stays(task)).map((task) => task.id));
   return tasks.filter((task) => !stayingIds.has(task.collaboration?.parentTaskId ?? task.id));
 }

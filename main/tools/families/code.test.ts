@@ -26,7 +26,7 @@ function openTools() {
   const services = codeServices(root);
   return {
     root,
-    async run(name: string, args: object = {}, more: AgentToolServices = {}) {
+    run: async (name: string, args: object = {}, more: AgentToolServices = {}) => {
       const result = await run(name, args, { ...services, ...more });
       return { ...result, record: asRecord(parseJson(result.output)) };
     },
@@ -37,7 +37,11 @@ test.each([
   ['inspect_git_changes', { scope: 'Staged' }, 'Git 审查范围无效。'],
   ['read_git_diff', { scope: 'staged', path: ' ' }, '缺少工具参数：path。'],
   ['run_workspace_command', { command: 'x'.repeat(4_001), purpose: '试' }, '单条终端命令不能超过 4000 个字符。'],
-  ['run_workspace_command', { command: 'x', purpose: '试', timeoutSeconds: 200 }, 'timeoutSeconds 必须是 5–120 之间的整数。'],
+  [
+    'run_workspace_command',
+    { command: 'x', purpose: '试', timeoutSeconds: 200 },
+    'timeoutSeconds 必须是 5–120 之间的整数。',
+  ],
   ['run_workspace_command', { command: 'x', purpose: '试' }, '用户未授权运行这条终端命令。'],
 ])('%s refuses case %# without an effect', async (name, args, message) => {
   const refused = openTools().run(name, args, { requestApproval: async () => false });
@@ -52,8 +56,15 @@ test('a command gives the start of its output, a failed one the end', async () =
   expect(long.record.stdout).toHaveLength(120_000);
 
   const failed = await command('seq 1 40000; echo 缺少列; exit 1');
-  expect(failed).toMatchObject({ failed: true, label: '终端命令已结束', record: { code: 1, stderr: '终端会话已退出（代码 1）。' } });
-  expect([failed.output.length < 3_500, failed.record.stdout]).toEqual([true, expect.stringContaining('40000\n缺少列')]);
+  expect(failed).toMatchObject({
+    failed: true,
+    label: '终端命令已结束',
+    record: { code: 1, stderr: '终端会话已退出（代码 1）。' },
+  });
+  expect([failed.output.length < 3_500, failed.record.stdout]).toEqual([
+    true,
+    expect.stringContaining('40000\n缺少列'),
+  ]);
   const { record } = await run('read_terminal_session');
   expect([record.status, record.truncated, String(record.output).length]).toEqual(['exited', true, 120_000]);
 });
@@ -64,7 +75,10 @@ test('the git tools read the real repository, within bounds', async () => {
   expect(await run('inspect_git_changes')).toMatchObject({ failed: false, detail: 'unstaged：0 个文件，+0 / -0。' });
   writeFiles(createRepository({}, root), { ' 产量.csv': '5.2\n'.repeat(50_000) });
   expect((await run('inspect_git_changes')).detail).toBe('unstaged：1 个文件，+50000 / -0。');
-  expect(await run('inspect_git_changes', { scope: 'branch' })).toMatchObject({ failed: true, label: 'Git 审查范围不可用' });
+  expect(await run('inspect_git_changes', { scope: 'branch' })).toMatchObject({
+    failed: true,
+    label: 'Git 审查范围不可用',
+  });
   const { record } = await run('read_git_diff', { scope: 'unstaged', path: ' 产量.csv' });
   expect([String(record.diff).length, record.truncated]).toEqual([120_000, true]);
 });
@@ -72,13 +86,17 @@ test('the git tools read the real repository, within bounds', async () => {
 test('in a run, a command that ended its shell runs again after the fix', async () => {
   const { run, root, model } = await openEngine({ files: { 'check.sh': 'seq 1 3000; echo 第三行有误; exit 1' } });
   const check = call('run_workspace_command', { command: '. ./check.sh', purpose: '运行检查' });
-  const passes: [string, Record<string, unknown>] = ['run_workspace_command', { kind: 'json-field-equals', target: 'code', expected: 0 }];
+  const passes: [string, Record<string, unknown>] = [
+    'run_workspace_command',
+    { kind: 'json-equals', path: 'code', expected: '0' },
+  ];
   const { task, labels } = await run(
     '运行命令 check.sh，失败就修改脚本文件并重新运行',
     [
-      calls(planActions(passes, 'check.sh')),
+      calls(planActions(passes)),
       calls(check),
       calls(read('check.sh')),
+      calls(planActions('check.sh', passes)),
       calls(write('check.sh', 'echo 通过')),
       calls(check),
       calls(read('check.sh')),
@@ -87,7 +105,7 @@ test('in a run, a command that ended its shell runs again after the fix', async 
     { services: codeServices(root) },
   );
   expect(task.status).toBe('completed');
-  expect(labels).toEqual(expect.arrayContaining(['终端命令已结束', '完成终端命令']));
+  expect(labels).toEqual(expect.arrayContaining(['动作结果未通过宿主契约', '完成终端命令']));
   expect(model.requests.at(-1)?.toolResults[1]).toContain('第三行有误');
   expect(task.messages.at(-1)?.content).toBe('脚本已修正，检查通过。');
 });

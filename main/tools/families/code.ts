@@ -12,8 +12,9 @@ import { choice, integer, objectSchema, text } from '../schema.ts';
 
 const MAX_OUTPUT_CHARS = 120_000;
 const MAX_ERROR_OUTPUT_CHARS = 40_000;
-/** Of a failed call the engine passes on only 4,000 characters. */
+/** Of a failed call the engine passes on only 4,000 characters, after it has wrapped the output in JSON once more. */
 const MAX_FAILURE_CHARS = 2_500;
+const MAX_WRAPPED_FAILURE_CHARS = 3_300;
 const MAX_PURPOSE_CHARS = 500;
 const TIMEOUT_SECONDS = { minimum: 5, maximum: 120 };
 const DEFAULT_TIMEOUT_SECONDS = 60;
@@ -103,17 +104,22 @@ const readGitDiff = defineTool({
   },
 });
 
-function keptStarts({ stdout, stderr }: CommandResult) {
+type KeptOutput = Pick<CommandResult, 'stdout' | 'stderr'> & { truncated: boolean };
+
+function keptStarts({ stdout, stderr }: CommandResult): KeptOutput {
   const [out, error] = [truncated(stdout, MAX_OUTPUT_CHARS), truncated(stderr, MAX_ERROR_OUTPUT_CHARS)];
   return { stdout: out.text, stderr: error.text, truncated: out.truncated || error.truncated };
 }
 
 /** Errors stand at the end. Each stream has half of the room, and whatever the other one leaves. */
-function keptEnds(result: CommandResult) {
+function keptEnds(result: CommandResult, room = MAX_FAILURE_CHARS): KeptOutput {
   const [out = '', error = ''] = [result.stdout, result.stderr].map((stream) => stream.replaceAll('\r\n', '\n'));
-  const stderr = error.slice(-Math.max(MAX_FAILURE_CHARS / 2, MAX_FAILURE_CHARS - out.length));
-  const stdout = out.slice(Math.max(0, out.length - (MAX_FAILURE_CHARS - stderr.length)));
-  return { stdout, stderr, truncated: out.length + error.length > MAX_FAILURE_CHARS };
+  const stderr = error.slice(-Math.max(room / 2, room - out.length));
+  const stdout = out.slice(Math.max(0, out.length - (room - stderr.length)));
+  // Line breaks and quotes grow with each wrapping.
+  const fits = JSON.stringify(JSON.stringify(stdout + stderr)).length <= MAX_WRAPPED_FAILURE_CHARS;
+  if (!fits) return keptEnds(result, Math.floor(room * 0.9));
+  return { stdout, stderr, truncated: out.length + error.length > room };
 }
 
 /** A command that is known to be over has an outcome. Only an uncertain one may end the run. */

@@ -15,7 +15,6 @@ const inspectOcrRuntime = defineTool({
   description:
     '检查随应用提供的离线中英文 OCR 运行环境，包括语言数据、PDF 页面渲染器和模型哈希。只查看本机资源，不上传任何内容，也不下载模型。处理扫描件之前应先调用，不要假定 OCR 可用。',
   parameters: objectSchema({}),
-  offeredWith: 'inspectOcrRuntime',
   card: () => ({
     label: '检查离线中英文 OCR',
     kind: 'verify',
@@ -86,7 +85,6 @@ const ocrDocument = defineTool({
     },
     ['inputPath', 'outputPath', 'auditPath'],
   ),
-  offeredWith: 'ocrDocument',
   card: (args) => ({ label: '离线识读扫描文档', kind: 'compute', detail: `输入：${shownText(args.inputPath)}` }),
   async prepare(args, { root, services }) {
     const recognize = requireService(services.ocrDocument, '当前运行环境未启用离线文档 OCR 服务。');

@@ -28,7 +28,6 @@ const inspectAnalysisRuntime = defineTool({
   description:
     '检查本机的 Python 与 R 版本，以及农业科研常用统计包是否已安装。只读取环境，不安装任何内容，也不运行用户脚本。开始统计分析之前应先调用，避免假定并不存在的包。',
   parameters: objectSchema({}),
-  offeredWith: 'inspectAnalysisRuntime',
   card: () => ({ label: '检查 Python / R 统计环境', kind: 'verify', detail: '正在核对运行时版本与常用统计包。' }),
   async run(_, { services }) {
     const snapshot = await requireService(
@@ -171,7 +170,6 @@ const runStatisticalAnalysis = defineTool({
     },
     ['language', 'analysisName', 'purpose', 'script'],
   ),
-  offeredWith: 'runStatisticalAnalysis',
   card: (args) => ({ label: '等待批准统计分析', kind: 'compute', detail: shownText(args.purpose, '分析目的待核验') }),
   async prepare(args, { services, signal }) {
     const missing = '当前运行环境未启用经批准的统计执行服务。';

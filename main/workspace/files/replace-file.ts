@@ -13,7 +13,8 @@ export async function replaceFile(target: string, content: Uint8Array, existing:
     try {
       await file.writeFile(content);
       // Not every disk knows owners and modes, and only some users may give a file away.
-      if (existing) await Promise.allSettled([file.chown(existing.uid, existing.gid), file.chmod(existing.mode & 0o777)]);
+      if (existing)
+        await Promise.allSettled([file.chown(existing.uid, existing.gid), file.chmod(existing.mode & 0o777)]);
       await file.sync();
     } finally {
       await file.close();

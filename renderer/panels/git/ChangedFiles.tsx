@@ -35,11 +35,13 @@ function FilesToolbar({ snapshot, actions, disabled }: Omit<ChangedFilesProps, '
       <p>
         <strong>变更文件</strong> <span className="aside">{scopeLabel(scope)}</span>
       </p>
-      {buttons.map(({ label, className, run }) => (
-        <TextButton key={label} className={className} disabled={disabled} onClick={run}>
-          {label}
-        </TextButton>
-      ))}
+      <div className="git-actions">
+        {buttons.map(({ label, className, run }) => (
+          <TextButton key={label} className={className} disabled={disabled} onClick={run}>
+            {label}
+          </TextButton>
+        ))}
+      </div>
     </header>
   );
 }

@@ -35,7 +35,10 @@ export function FileDiff({ taskId, snapshot, path }: FileDiffProps) {
   useEffect(() => {
     let isWanted = true;
     const { scope, baseRef, commit } = snapshot;
-    const failed = (error: unknown) => void (isWanted && showToast(failureText(error, '差异读取失败'), 'failure'));
+    const failed = (error: unknown) => {
+      if (isWanted) showToast(failureText(error, '差异读取失败'), 'failure');
+      return undefined;
+    };
     void gitRequests()
       .readGitDiff({ taskId, scope, path, baseRef, commit })
       .catch(failed)

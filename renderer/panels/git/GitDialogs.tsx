@@ -18,7 +18,8 @@ export function GitDialogs({ snapshot, actions }: { snapshot?: GitReviewSnapshot
         action="确认丢弃"
         onConfirm={() => actions.actOnFiles('discard', dialog.paths)}
       >
-        已跟踪文件会恢复为暂存区版本；未跟踪的普通文件会被删除。操作前会再次核验整个选择，无法通过 Git 恢复的未跟踪文件请先备份。
+        已跟踪文件会恢复为暂存区版本；未跟踪的普通文件会被删除。操作前会再次核验整个选择，无法通过 Git
+        恢复的未跟踪文件请先备份。
       </ConfirmDialog>
     );
   }
@@ -49,7 +50,10 @@ export function GitDialogs({ snapshot, actions }: { snapshot?: GitReviewSnapshot
       disabled={!message.trim()}
       onConfirm={actions.commit}
     >
-      <p>Quillfen 将创建单行提交。为避免不可见脚本获得权限，本次提交不会运行仓库 hooks；如需运行，请先在可见终端中执行并核验。</p>
+      <p>
+        Quillfen 将创建单行提交。为避免不可见脚本获得权限，本次提交不会运行仓库
+        hooks；如需运行，请先在可见终端中执行并核验。
+      </p>
       <input
         className="input"
         data-autofocus

@@ -42,7 +42,10 @@ export function GitReviewPanel({ task }: { task: Task }) {
           <strong className="clip">{answer?.branch || 'Git 变更审查'}</strong>
           <span className="aside clip">{repositoryLine(answer)}</span>
         </p>
-        <TextButton disabled={loading || isBusy || isRunning(task) || !snapshot?.files.length} onClick={actions.startReview}>
+        <TextButton
+          disabled={loading || isBusy || isRunning(task) || !snapshot?.files.length}
+          onClick={actions.startReview}
+        >
           {actions.busy === 'review' && <Spinner />}
           AI 只读审查
         </TextButton>

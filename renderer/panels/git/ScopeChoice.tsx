@@ -1,3 +1,4 @@
+import { createElement } from 'react';
 import type { GitReviewScope, GitReviewSnapshot } from '../../../contracts/git.ts';
 import { gitReviewScopes } from '../../kit/panel-tables/environment-tables.ts';
 import { chooseTabByArrows } from '../pieces/pieces.ts';
@@ -27,6 +28,7 @@ function ReferenceChoice({ inspection: { selection, answer, load }, disabled }: 
         disabled={disabled || !options?.length}
         onChange={(event) => load({ [field]: event.target.value })}
       >
+        <button type="button">{createElement('selectedcontent', { className: 'clip' })}</button>
         {options?.map(({ value, text }) => (
           <option key={value} value={value}>
             {text}

@@ -1,5 +1,10 @@
 import type { DesktopBridge } from '../../../contracts/bridge.ts';
-import { emptyReviewSnapshot, type GitReviewFile, type GitReviewSnapshot, type GitSelection } from '../../../contracts/git.ts';
+import {
+  emptyReviewSnapshot,
+  type GitReviewFile,
+  type GitReviewSnapshot,
+  type GitSelection,
+} from '../../../contracts/git.ts';
 
 type GitRequests = Pick<
   DesktopBridge,
@@ -35,13 +40,24 @@ function demoGitChanges({ scope = 'unstaged', baseRef, commit }: GitSelection): 
     commit: scope === 'commit' ? commit || DEMO_COMMIT : undefined,
     baseRefs: ['main', 'origin/main', DEMO_BRANCHES.upstream],
     recentCommits: [
-      { hash: DEMO_COMMIT, shortHash: DEMO_COMMIT.slice(0, 7), subject, author: '示例用户', authoredAt: '2026-05-12T09:30:00+08:00' },
+      {
+        hash: DEMO_COMMIT,
+        shortHash: DEMO_COMMIT.slice(0, 7),
+        subject,
+        author: '示例用户',
+        authoredAt: '2026-05-12T09:30:00+08:00',
+      },
     ],
   };
 }
 
 function demoGitDiff(path: string): string {
-  const hunk = ['@@ -18,2 +18,2 @@', ' filter(depth_to <= 20)', '-stock = soc * bd', '+stock = soc * bd * (1 - gravel)'];
+  const hunk = [
+    '@@ -18,2 +18,2 @@',
+    ' filter(depth_to <= 20)',
+    '-stock = soc * bd',
+    '+stock = soc * bd * (1 - gravel)',
+  ];
   return [`diff --git a/${path} b/${path}`, `--- a/${path}`, `+++ b/${path}`, ...hunk].join('\n');
 }
 
@@ -68,7 +84,11 @@ export function gitRequests(shown?: GitReviewSnapshot): GitRequests {
       stageGitFiles: drop,
       unstageGitFiles: drop,
       discardGitFiles: drop,
-      commitGitChanges: async ({ message }) => ({ hash: DEMO_COMMIT, shortHash: DEMO_COMMIT.slice(0, 8), subject: message }),
+      commitGitChanges: async ({ message }) => ({
+        hash: DEMO_COMMIT,
+        shortHash: DEMO_COMMIT.slice(0, 8),
+        subject: message,
+      }),
       pushGitBranch: async () => ({ ...DEMO_BRANCHES, output: '' }),
     }
   );

@@ -27,20 +27,23 @@ export function useGitSnapshot(task: Task) {
     }));
   }
 
-  async function inspect(wanted: Selection): Promise<void> {
+  function inspect(wanted: Selection): void {
     const isLatest = beginRequest();
-    try {
-      const snapshot = await gitRequests().inspectGitReview({ taskId: task.id, ...wanted });
+    const answered = (snapshot: GitReviewSnapshot) => {
       if (!isLatest()) return;
       show(snapshot);
       if (snapshot.error) shell.showToast(snapshot.error, 'failure');
-    } catch (failure) {
+    };
+    const failed = (failure: unknown) => {
       const error = failureText(failure, 'Git 状态读取失败');
       if (isLatest()) show({ ...emptyReviewSnapshot(task.workspacePath, wanted.scope), available: false, error });
-    }
+    };
+    gitRequests()
+      .inspectGitReview({ taskId: task.id, ...wanted })
+      .then(answered, failed);
   }
 
-  const inspectOnOpening = useEffectEvent(() => void inspect(selection));
+  const inspectOnOpening = useEffectEvent(() => inspect(selection));
   useEffect(() => inspectOnOpening(), []);
 
   return {
@@ -49,11 +52,11 @@ export function useGitSnapshot(task: Task) {
     /** The last answer, which is of another scope while the chosen one loads. */
     answer,
     snapshot: answer?.scope === selection.scope ? answer : undefined,
-    load(changes: Partial<Selection> = {}): void {
+    load: (changes: Partial<Selection> = {}) => {
       const wanted = { ...selection, ...changes };
       setSelection(wanted);
       setLoading(true);
-      void inspect(wanted);
+      inspect(wanted);
     },
     /** For what an action has answered. An inspection that is still on its way is dropped. */
     replace(snapshot: GitReviewSnapshot): void {

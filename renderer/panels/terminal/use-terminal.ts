@@ -1,7 +1,12 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { errorMessage, isAbortError } from '../../../contracts/errors.ts';
 import type { Task } from '../../../contracts/task.ts';
-import { DEFAULT_COLS, DEFAULT_ROWS, MAX_COMMAND_TIMEOUT_MS, type TerminalSnapshot } from '../../../contracts/terminal.ts';
+import {
+  DEFAULT_COLS,
+  DEFAULT_ROWS,
+  MAX_COMMAND_TIMEOUT_MS,
+  type TerminalSnapshot,
+} from '../../../contracts/terminal.ts';
 import { failureText, shellLabel } from '../../kit/kit.ts';
 import { useShell } from '../../shell/shell-context.ts';
 import { type TerminalView, withEvent, withSnapshot } from './terminal-view.ts';
@@ -107,7 +112,10 @@ export function useTerminal(task: Task, defaultFolder: string) {
     busy: isInFlight || view?.status === 'running',
     run: (command: string) => void run(command),
     restart: () => void restart(),
-    stop: () => void attempt('停止终端失败', async () => void (await bridge?.stopTerminal(taskId))),
+    stop: () =>
+      void attempt('停止终端失败', async () => {
+        await bridge?.stopTerminal(taskId);
+      }),
     send: (text: string, onSent: () => void) =>
       void attempt('发送终端输入失败', async () => {
         await bridge?.writeTerminal({ taskId, data: `${text}\r` });
@@ -115,8 +123,8 @@ export function useTerminal(task: Task, defaultFolder: string) {
       }),
     interrupt: () =>
       void attempt('中断命令失败', async () => {
- await bridge?.interruptTerminal(taskId).finally(() => setInFlight(false));
-}),
+        await bridge?.interruptTerminal(taskId).finally(() => setInFlight(false));
+      }),
     clear: () =>
       void attempt('清空终端失败', async () =>
         show(bridge ? await bridge.clearTerminal(taskId) : previewTerminal(taskId, defaultFolder, '', 1)),

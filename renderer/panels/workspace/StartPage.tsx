@@ -11,6 +11,8 @@ const startEntries: { view: ToolView | 'side-chat'; command?: ShortcutCommandId 
   { view: 'side-chat', command: 'quickChat' },
   { view: 'browser' },
   { view: 'terminal', command: 'toggleTerminal' },
+  { view: 'analysis' },
+  { view: 'ocr' },
 ];
 
 /** What a new tab shows. */

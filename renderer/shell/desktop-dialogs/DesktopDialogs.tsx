@@ -1,18 +1,17 @@
 import { useEffect, useState } from 'react';
-import type { Events } from '../../../contracts/bridge.ts';
 import type { PageFileDialog } from '../../../contracts/window.ts';
 import { Dialog, TextButton } from '../../kit/kit.ts';
+import { useShell, useShellState } from '../shell-context.ts';
 import { FileDialog } from './FileDialog.tsx';
 
 /** The dialogs that main asks the page to draw. */
 export function DesktopDialogs() {
   const desktop = window.quillfen;
   const [fileDialog, setFileDialog] = useState<PageFileDialog>();
-  const [errorBox, setErrorBox] = useState<Events['errorBox']>();
+  const errorBox = useShellState((state) => state.errorBox);
+  const { closeErrorBox } = useShell();
   useEffect(() => desktop?.onFileDialog(setFileDialog), [desktop]);
-  useEffect(() => desktop?.onErrorBox(setErrorBox), [desktop]);
 
-  const closeErrorBox = () => setErrorBox(undefined);
   return (
     <>
       {desktop && fileDialog && (

@@ -35,6 +35,7 @@ export function DeleteTaskDialog({ task }: { task: Task }) {
       onClose={shell.closeDialog}
     >
       <strong>{task.title}</strong>
+      {task.environment.mode === 'worktree' && <p>任务的 Worktree 及其中未提交的改动会一并删除。</p>}
       <p>删除后无法恢复。如果只是暂时不用，建议选择“归档”。</p>
     </Dialog>
   );

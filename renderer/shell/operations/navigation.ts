@@ -68,6 +68,7 @@ export function navigationOperations({ get, set }: ShellStore) {
       })),
     openDialog: (dialog: TaskDialog) => set({ dialog }),
     closeDialog: () => set({ dialog: undefined }),
+    closeErrorBox: () => set({ errorBox: undefined }),
     closeMarkdownViewer: () => set({ markdownPreview: undefined }),
     closeApproval: (approvalId: string) =>
       set(({ closedApprovalIds }) => ({ closedApprovalIds: [...closedApprovalIds, approvalId] })),

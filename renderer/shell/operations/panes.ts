@@ -36,7 +36,7 @@ export function sidebarOperations({ get, set }: ShellStore) {
 export function rightPaneOperations({ get, set }: ShellStore) {
   const showView = (view: RightPaneView | undefined, also: StateChange = {}) =>
     set({ ...showing(view), ...taskInFront, ...also });
-  const openTool = (view: ToolView) => showView(view);
+  const openTool = (view: ToolView) => showView(view, { terminalAwaitsCaret: view === 'terminal' });
   const closeRightWorkspace = () => set(closed);
 
   return {
@@ -57,7 +57,9 @@ export function rightPaneOperations({ get, set }: ShellStore) {
     toggleRightWorkspaceExpanded: () => set((state) => ({ rightWorkspaceExpanded: !state.rightWorkspaceExpanded })),
 
     setBottomTool: (bottomTool: ToolView | undefined) => set({ bottomTool }),
-    toggleBottomPanel: () => set(({ bottomTool }) => ({ bottomTool: bottomTool ? undefined : 'terminal' })),
+    toggleBottomPanel: () =>
+      set(({ bottomTool }) => ({ bottomTool: bottomTool ? undefined : 'terminal', terminalAwaitsCaret: !bottomTool })),
+    noteTerminalHasCaret: () => set({ terminalAwaitsCaret: false }),
     resizeToolDrawer: (toolDrawerHeight: number) => set({ toolDrawerHeight }),
   };
 }

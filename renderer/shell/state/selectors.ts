@@ -65,9 +65,12 @@ export function selectListedTask(state: ShellState): Task {
   return state.listedTasks.find(({ id }) => id === shownId) ?? placeholderTask;
 }
 
+/** In the order of their making: the task list's own order changes with every event, and their cards would jump. */
 export function selectSubTasks(state: ShellState): Task[] {
   const shownId = selectShownTaskId(state);
-  return state.tasks.filter((task) => task.collaboration?.parentTaskId === shownId);
+  return state.tasks
+    .filter((task) => task.collaboration?.parentTaskId === shownId)
+    .sort((a, b) => a.createdAt.localeCompare(b.createdAt) || a.id.localeCompare(b.id));
 }
 
 export function selectActiveProvider({ settings }: ShellState): PublicProvider | undefined {

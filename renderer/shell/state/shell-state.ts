@@ -1,4 +1,5 @@
 import type { AutomationRecord } from '../../../contracts/automations.ts';
+import type { Events } from '../../../contracts/bridge.ts';
 import type { DataRecoveryStatus, PublicSettings } from '../../../contracts/settings.ts';
 import type { AttachmentRecord, Task } from '../../../contracts/task.ts';
 import type { VaultState } from '../../../contracts/vault.ts';
@@ -82,6 +83,7 @@ interface Navigation {
   dialog?: TaskDialog;
   markdownPreview?: { preview: WorkspacePreview; taskId: string };
   pendingDeepLink?: DeepLinkAction;
+  errorBox?: Events['errorBox'];
   toast?: { text: string; failed: boolean };
 }
 
@@ -101,6 +103,8 @@ interface Layout extends RightPaneFlags {
   workspaceTabs: Record<string, TaskTabs>;
   outputPanelOpen: boolean;
   bottomTool?: ToolView;
+  /** The user has asked for the terminal, whose input line has yet to take the caret. */
+  terminalAwaitsCaret?: boolean;
   toolDrawerHeight: number;
   maximized: boolean;
   /** By lower-cased path. Without an entry only the current project is expanded. */

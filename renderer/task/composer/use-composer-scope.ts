@@ -31,6 +31,13 @@ export function useComposerScope(
     if (initialPrompt) takeSeed(initialPrompt);
   }, [initialPrompt, props.task.id, takeSeed]);
 
+  // At the start, and back from a page that has taken the focus with it, the user can write on at once.
+  useEffect(() => {
+    const box = promptBox.current;
+    box?.setSelectionRange(box.value.length, box.value.length);
+    if (document.activeElement === document.body) box?.focus();
+  }, [promptBox]);
+
   // Whoever asks for a new task is about to write.
   useEffect(() => {
     if (props.creating) focusPrompt();

@@ -83,6 +83,13 @@ describe('drawing', () => {
     act(() => void vi.advanceTimersByTime(200));
     expect([container.textContent, container.querySelector('p')]).toEqual(['甲乙丙', firstBlock]);
     rerender(<AssistantMarkdown content={'甲\n\n乙丙丁'} />);
-    expect(container.textContent).toContain('乙丙丁');
+    expect([container.textContent, container.querySelector('p')]).toEqual(['甲乙丙丁', firstBlock]);
+  });
+
+  test('joins a footnote to its definition once the text is finished', () => {
+    const text = '容重[^1]\n\n[^1]: 环刀法';
+    const { container, rerender } = render(<AssistantMarkdown content={text} streaming />);
+    rerender(<AssistantMarkdown content={text} />);
+    expect(container.querySelector('sup a')?.textContent).toBe('1');
   });
 });

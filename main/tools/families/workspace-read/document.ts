@@ -3,6 +3,7 @@ import { isAbsolute, resolve } from 'node:path';
 import { errorMessage } from '../../../../contracts/errors.ts';
 import type { AttachmentRecord } from '../../../../contracts/task.ts';
 import type { JsonObject } from '../../../../contracts/values.ts';
+import { locateAttachment } from '../../../workspace/attachments.ts';
 import { readProfessionalDocument } from '../../../workspace/document-reader.ts';
 import { pathKey, resolveWorkspaceTarget } from '../../../workspace/workspace.ts';
 import { shownText } from '../../activity-card.ts';
@@ -28,7 +29,7 @@ async function attachmentTarget(attachmentId: string, { root, services }: ToolCo
     throw new Error(`任务附件仍在登记中，但原始位置当前不可访问：${attachment.name}（${errorMessage(error)}）。`);
   });
   if (!status.isFile()) throw new Error('已授权任务附件不是可读取的普通文件。');
-  return { absolutePath, reportedPath: attachment.path, attachment };
+  return { absolutePath: await locateAttachment(root, attachment.path), reportedPath: attachment.path, attachment };
 }
 
 async function authorizedTarget(path: string, { services }: ToolContext): Promise<DocumentTarget> {

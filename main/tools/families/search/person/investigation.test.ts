@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { call, calls, openEngine, planQueries } from '../../../../agent/testing/test-engine.ts';
 import type { BrowserActionResult, BrowserSnapshot } from '../../../../research/research-browser.ts';
 import {
   articlePage,
@@ -127,4 +128,23 @@ test('has failed when every search has, and still tells what the browser met', a
     browserEvidence: { error: 'offline' },
     browserIdentityEvidence: { errors: ['www.baidu.com: offline'] },
   });
+});
+
+test('in a run, a covered investigation is the answer, and the calls behind it get a result without running', async () => {
+  const article = { ...paper('a', '有机肥对稻田土壤团聚体的影响', '张伟', '李晓明'), journal: '土壤学报' };
+  const sites = await startScholarlySites([article], [{ title: '张伟', url: OFFICIAL_PAGE, foundBy: /答辩/ }]);
+  Object.assign(sites.routes, { 'zh.njau.edu.cn': '<p>张伟，教授</p>' });
+  const services: AgentToolServices = {
+    ...enginesOn(sites).services,
+    browserOpenPage: async (url) => shown(url, { text: DATABASE_LIST }),
+  };
+  const { run, model, toolResults } = await openEngine({ provider: { protocol: 'anthropic' } });
+  const investigation = call('investigate_academic_person', { name: '张伟' });
+  const script = [calls(planQueries('web', '张伟 南京农业大学'), investigation, call('web_search'))];
+  const { answer, labels } = await run('南京农业大学的张伟教授是谁', script, { services });
+  expect([labels.at(-1), model.requests.length]).toEqual(['核对完成并生成答复', 1]);
+  expect(answer).toContain('篇期刊论文');
+
+  await run('谢谢', ['不客气。']);
+  expect(toolResults().at(-1)).toMatchObject({ skipped: true, tool: 'web_search' });
 });

@@ -1,4 +1,9 @@
-import type { PreparedTurn } from '../../contracts/run.ts';
+// Whether a turn needs tools at all. Which ones it then gets is decided in offered-tools.ts.
+
+import type { PreparedTurn } from '../../../contracts/run.ts';
+import { classifyBuiltInTool } from '../../../contracts/tools.ts';
+import { agentToolDefinitions } from '../../tools/agent-tools.ts';
+import { routeBuiltInTools } from '../../tools/tool-router.ts';
 
 const CONTEXT_VERBS =
   '继续|接着|再来|重试|重新运行|处理|修复|修改|改成|优化|删除|移动|打开|运行|执行|打包|安装|测试|检查|审查|核验|验证|连续核验|读取|导出|生成|创建|制作|绘制|下载|上传|深度实现|深度系统构建';
@@ -23,7 +28,28 @@ const TOOL_REQUESTS = [
   `(?:${RESOURCES}).{0,36}(?:${TOOL_VERBS}|核验|验证)`,
 ].map((source) => new RegExp(source, 'i'));
 
-type OfferedTurn = Pick<PreparedTurn, 'prompt' | 'interactionMode' | 'attachments' | 'allowedToolNames'> & {
+const WORK_VERBS =
+  /[做写画绘算]|设计|整理|生成|制作|导出|提取|识别|核验|提醒|(?:请|帮我|给我).{0,24}(?:分析|统计|汇总)/;
+const KNOWLEDGE_QUESTION = /什么|为何|如何|怎么|怎样|区别|解释/;
+const ACTING_TOOLS = agentToolDefinitions
+  .map(({ name }) => name)
+  .filter((name) => classifyBuiltInTool(name) !== 'read-only' && name !== 'update_task_plan');
+
+/** "做一张海报" names no file and uses no verb of the lists above, yet only a tool can do it. */
+function ordersToolWork(prompt: string): boolean {
+  if (!WORK_VERBS.test(prompt) || KNOWLEDGE_QUESTION.test(prompt)) return false;
+  return routeBuiltInTools({ availableToolNames: ACTING_TOOLS, prompt }).toolNames.length > 0;
+}
+
+/** A skill that the user calls by name works through tools, and keeps its references behind one. */
+function callsSkill(prompt: string, skillNames: string[]): boolean {
+  return skillNames.some((name) => prompt.toLowerCase().includes(`$${name}`));
+}
+
+type OfferedTurn = Pick<
+  PreparedTurn,
+  'prompt' | 'interactionMode' | 'attachments' | 'allowedToolNames' | 'skillNames'
+> & {
   task: Pick<PreparedTurn['task'], 'goal' | 'plan'>;
 };
 
@@ -38,5 +64,6 @@ export function shouldOfferToolsForTurn(
   if (prepared.interactionMode === 'plan' || prepared.attachments.length > 0) return true;
   if (prepared.task.goal || prepared.task.plan || prepared.allowedToolNames?.length) return true;
   const prompt = prepared.prompt.normalize('NFKC').trim();
-  return TOOL_REQUESTS.some((request) => request.test(prompt));
+  if (TOOL_REQUESTS.some((request) => request.test(prompt))) return true;
+  return ordersToolWork(prompt) || callsSkill(prompt, prepared.skillNames);
 }

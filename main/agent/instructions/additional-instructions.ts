@@ -1,12 +1,12 @@
 // The instructions that every round of an attempt carries behind the base instructions and the clock.
 
 import type { PreparedTurn } from '../../../contracts/run.ts';
+import { GENERAL_PROFILE } from '../../../contracts/settings.ts';
 import { cognitiveStrategyInstruction } from '../../guards/cognitive-control.ts';
 import { taskExecutionContractInstruction } from '../../guards/task-contract.ts';
 import type { AttemptSetup } from '../attempt/attempt.ts';
 import { hasTaskControl } from '../attempt/offered-tools.ts';
 import { isSingleDocumentTurn } from '../attempt/turn-intent.ts';
-import { GENERAL_PROFILE } from '../../../contracts/settings.ts';
 import * as texts from './fixed-blocks.ts';
 import { taskControlInstructions } from './task-control-instructions.ts';
 
@@ -15,7 +15,7 @@ type InstructionSources = Pick<
   'intent' | 'cognitiveControl' | 'executionContract' | 'recovery' | 'tools'
 >;
 
-export function runInstructions(prepared: PreparedTurn, sources: InstructionSources): string {
+export function additionalInstructions(prepared: PreparedTurn, sources: InstructionSources): string {
   const { professionalProfile, reasoningEffort, verbosity, task } = prepared;
   const { intent, cognitiveControl, executionContract, recovery, tools } = sources;
   const blocks = [

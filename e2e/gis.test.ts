@@ -1,0 +1,65 @@
+// A farm's plots, soil samples, DEM and image go through the GIS and agronomy tools in the real window.
+
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { planActions } from '../main/agent/testing/test-engine.ts';
+import { FARM_CALLS } from '../main/gis/fixtures/farm-calls.ts';
+import { farmFiles } from '../main/gis/fixtures/farm.ts';
+import type { Reply } from '../main/testing/model-service.ts';
+import { launchApp } from './harness/app.ts';
+import { button, conversation, promptBox, sendPrompt } from './harness/user.ts';
+
+/** Each tool with the file that the plan promises of it. */
+const STEPS = [
+  ['analyze_geojson', '成果/质检.json'],
+  ['buffer_geojson', '成果/缓冲.geojson'],
+  ['derive_terrain_from_dem', '成果/坡度.tif'],
+  ['calculate_normalized_difference_raster', '成果/ndvi.tif'],
+  ['build_agricultural_suitability', '成果/适宜性.tif'],
+  ['extract_agricultural_regions', '成果/候选区.geojson'],
+  ['calculate_nutrient_balance', '成果/养分.json'],
+  ['design_randomized_block_experiment', '成果/试验.csv'],
+] as const;
+
+const PROMPT =
+  '对 plots.geojson 做 GeoJSON 质检，给 samples.geojson 做 15 m 缓冲区；用 dem.tif 算坡度、用 image.tif 算 NDVI，' +
+  '叠加成适宜性图并提取候选区域；再核算施肥养分平衡，设计随机区组试验。坐标系都是 EPSG:4547。';
+const FINDINGS = [
+  '3 个地块共 6.1229 ha，平均坡度 6.16°。',
+  '适宜性不低于 60 分的候选区域有 4 个，共 2.88 ha。',
+  '推荐施氮 200 kg/ha；试验为 3 个区组、9 个小区。',
+];
+
+test('plots, samples, a DEM and an image become maps and plans; one map is previewed, another taken back', async () => {
+  const plan = planActions(...STEPS.map(([tool, target]): [string, { kind: string; target: string }] => [tool, { kind: 'artifact-path', target }]));
+  const calls = STEPS.map(([name]): Reply => ({ toolCalls: [{ name, arguments: FARM_CALLS[name] }] }));
+  const app = await launchApp({ files: farmFiles(), script: [{ toolCalls: [plan] }, ...calls, FINDINGS.join('\n\n')] });
+  const { page } = app;
+  await app.look(1200, 820);
+  await promptBox(page).waitFor();
+  await page.keyboard.press('Control+n');
+  await page.locator('.blank').waitFor();
+  await sendPrompt(page, PROMPT);
+  await page.locator('.answer[data-status="completed"], .answer[data-status="failed"]').waitFor({ state: 'attached', timeout: 90_000 });
+
+  const task = (await app.call('bootstrap')).tasks.find(({ messages }) => messages.length > 0);
+  if (process.env.GIS_DEBUG) console.log(task?.activities.map((a) => `${a.status} ${a.label} ${a.detail}`).join('\n'), task?.messages.at(-1)?.content, task?.lastError, app.model.requests.map((r) => r.lastUserText).slice(9), app.model.requests[0]?.toolNames);
+  expect(task?.activities.filter(({ status }) => status === 'failed')).toEqual([]);
+  expect(task?.messages.at(-1)?.content).toBe(FINDINGS.join('\n\n'));
+  expect(task?.changes.filter(({ reversible }) => reversible)).toHaveLength(16);
+
+  await conversation(page).locator('.deliverable', { hasText: '候选区.geojson' }).getByRole('button', { name: /^打开/ }).first().click();
+  await page.getByText('_vesk_area_ha').waitFor();
+  await page.getByText('EPSG:4547', { exact: true }).waitFor();
+  if (process.env.GIS_DEBUG) await page.screenshot({ path: '/tmp/gis-1.png' });
+
+  await page.getByRole('button', { name: /^变更审查 · / }).click();
+  await page.getByRole('tab', { name: /^Quillfen 记录/ }).click();
+  const slope = page.getByRole('article', { name: '成果/坡度.tif' });
+  await button(slope, '撤销').click();
+  await button(page, '校验并撤销').click();
+  await slope.getByText('已撤销').first().waitFor();
+  if (process.env.GIS_DEBUG) await page.screenshot({ path: '/tmp/gis-2.png' });
+  expect(['坡度.tif', '坡向.tif'].map((name) => existsSync(join(app.workspace, '成果', name)))).toEqual([false, true]);
+});
