@@ -7,6 +7,7 @@ import { sampleAnswer, storeLongConversation } from './harness/long-conversation
 import { sendPrompt } from './harness/user.ts';
 
 const TURNS = 200;
+const SECTIONS = 16;
 const LATE_FRAME_MS = 25;
 
 /** The time between all frames from the end of `start`, a script of the page, until the selector matches. */
@@ -30,7 +31,8 @@ const total = (gaps: number[]) => gaps.reduce((sum, gap) => sum + gap, 0);
 
 test('conversation', async () => {
   const answer = createGate();
-  const text = Array.from({ length: 16 }, (_, index) => sampleAnswer(index)).join('\n\n');
+
+  const text = Array.from({ length: SECTIONS }, (_, index) => sampleAnswer(index)).join('\n\n');
   const app = await launchApp({ script: [{ text, hold: answer.released }] });
   await storeLongConversation(app, '长对话', TURNS);
   await app.call('createTask', '空任务');
@@ -47,14 +49,14 @@ test('conversation', async () => {
 
   await sendPrompt(page, '你好');
   await app.model.request(0);
+  const drawing = framesUntil(page, `.turn:last-child [data-status="completed"] h2:nth-of-type(${SECTIONS})`);
   answer.release();
-  await page.locator('.answer[data-status="streaming"] .prose').waitFor();
-  const frames = await framesUntil(page, '.turn:last-child .answer[data-status="completed"]');
-  const streaming = frames.slice(0, -2);
+  const streaming = await drawing;
   const late = streaming.filter((gap) => gap > LATE_FRAME_MS).length;
   const name = `conversation: late of ${streaming.length} frames while text streams`;
   reportFigure({ name, measured: (100 * late) / streaming.length, aim: 1, unit: '%' });
-  reportFigure({ name: 'conversation: longest frame while text streams', measured: Math.max(...streaming) });
-  const finishing = Math.max(...frames.slice(-2));
-  reportFigure({ name: `conversation: longest frame as its ${text.length} characters end`, measured: finishing });
+  reportFigure({
+    name: `conversation: longest frame until its ${text.length} characters are drawn`,
+    measured: Math.max(...streaming),
+  });
 });

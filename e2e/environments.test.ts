@@ -134,7 +134,6 @@ test('work travels from a dirty checkout through a worktree to the remote, and e
   await page.getByLabel('提交说明').fill('统计小区数');
   await page.keyboard.press('Enter');
   await toast(page, '已创建提交').waitFor();
-  await tab(page, '单次提交').click();
   await button(page, '推送 1').click();
   await button(page, '确认推送').click();
   await toast(page, '已推送 试验 → origin/试验').waitFor();

@@ -3,24 +3,25 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { JsonObject } from '../contracts/values.ts';
 import { planActions } from '../main/agent/testing/test-engine.ts';
 import { FARM_CALLS } from '../main/gis/fixtures/farm-calls.ts';
 import { farmFiles } from '../main/gis/fixtures/farm.ts';
-import type { Reply } from '../main/testing/model-service.ts';
+import type { Reply, ScriptedToolCall } from '../main/testing/model-service.ts';
 import { launchApp } from './harness/app.ts';
 import { button, conversation, promptBox, sendPrompt } from './harness/user.ts';
 
-/** Each tool with the file that the plan promises of it. */
-const STEPS = [
-  ['analyze_geojson', '成果/质检.json'],
-  ['buffer_geojson', '成果/缓冲.geojson'],
-  ['derive_terrain_from_dem', '成果/坡度.tif'],
-  ['calculate_normalized_difference_raster', '成果/ndvi.tif'],
-  ['build_agricultural_suitability', '成果/适宜性.tif'],
-  ['extract_agricultural_regions', '成果/候选区.geojson'],
-  ['calculate_nutrient_balance', '成果/养分.json'],
-  ['design_randomized_block_experiment', '成果/试验.csv'],
+const TOOLS = [
+  'analyze_geojson',
+  'buffer_geojson',
+  'derive_terrain_from_dem',
+  'calculate_normalized_difference_raster',
+  'build_agricultural_suitability',
+  'extract_agricultural_regions',
+  'calculate_nutrient_balance',
+  'design_randomized_block_experiment',
 ] as const;
+const OUTPUT_ARGUMENT = /^(path|(output|summary|slope|aspect|completeness|geoJson)Path)$/;
 
 const PROMPT =
   '对 plots.geojson 做 GeoJSON 质检，给 samples.geojson 做 15 m 缓冲区；用 dem.tif 算坡度、用 image.tif 算 NDVI，' +
@@ -31,25 +32,62 @@ const FINDINGS = [
   '推荐施氮 200 kg/ha；试验为 3 个区组、9 个小区。',
 ];
 
+function outputsOf(call: ScriptedToolCall): string[] {
+  return Object.entries(call.arguments ?? {}).flatMap(([key, path]) =>
+    OUTPUT_ARGUMENT.test(key) ? [String(path)] : [],
+  );
+}
+
+/** A careful model: it plans, works, audits each raster, reads each text back and only then answers. */
+function farmScript(): Reply[] {
+  const work = TOOLS.map((name) => ({ name, arguments: FARM_CALLS[name] }));
+  const written = work.flatMap(outputsOf);
+  const rasterAudits = written
+    .filter((path) => path.endsWith('.tif'))
+    .map((inputPath) => ({ name: 'analyze_geotiff', arguments: { inputPath, outputPath: `${inputPath}.json` } }));
+  const readBacks = written
+    .filter((path) => !path.endsWith('.tif'))
+    .map((path) => ({ name: 'read_workspace_file', arguments: { path } }));
+  const actions = [...work, ...rasterAudits].map((call): [string, JsonObject] => [
+    call.name,
+    { kind: 'artifact-path', target: outputsOf(call)[0] },
+  ]);
+  const rounds = [[planActions(...actions)], ...work.map((call) => [call]), rasterAudits, readBacks];
+  return [...rounds.map((toolCalls) => ({ toolCalls })), FINDINGS.join('\n\n')];
+}
+
 test('plots, samples, a DEM and an image become maps and plans; one map is previewed, another taken back', async () => {
-  const plan = planActions(...STEPS.map(([tool, target]): [string, { kind: string; target: string }] => [tool, { kind: 'artifact-path', target }]));
-  const calls = STEPS.map(([name]): Reply => ({ toolCalls: [{ name, arguments: FARM_CALLS[name] }] }));
-  const app = await launchApp({ files: farmFiles(), script: [{ toolCalls: [plan] }, ...calls, FINDINGS.join('\n\n')] });
+  const app = await launchApp({ files: farmFiles(), script: farmScript() });
   const { page } = app;
   await app.look(1200, 820);
   await promptBox(page).waitFor();
   await page.keyboard.press('Control+n');
   await page.locator('.blank').waitFor();
   await sendPrompt(page, PROMPT);
-  await page.locator('.answer[data-status="completed"], .answer[data-status="failed"]').waitFor({ state: 'attached', timeout: 90_000 });
+  await page
+    .locator('.answer[data-status="completed"], .answer[data-status="failed"]')
+    .waitFor({ state: 'attached', timeout: 90_000 });
 
   const task = (await app.call('bootstrap')).tasks.find(({ messages }) => messages.length > 0);
-  if (process.env.GIS_DEBUG) console.log(task?.activities.map((a) => `${a.status} ${a.label} ${a.detail}`).join('\n'), task?.messages.at(-1)?.content, task?.lastError, app.model.requests.map((r) => r.lastUserText).slice(9), app.model.requests[0]?.toolNames);
+  if (process.env.GIS_DEBUG)
+    console.log(
+      task?.activities
+        .slice(18)
+        .map((a) => `${a.status} ${a.label} ${a.detail}`)
+        .join('\n'),
+      task?.messages.at(-1)?.content,
+      task?.lastError,
+      app.model.requests.map((r) => r.lastUserText.slice(0, 1500)).slice(12),
+    );
   expect(task?.activities.filter(({ status }) => status === 'failed')).toEqual([]);
   expect(task?.messages.at(-1)?.content).toBe(FINDINGS.join('\n\n'));
-  expect(task?.changes.filter(({ reversible }) => reversible)).toHaveLength(16);
+  expect(task?.changes.filter(({ reversible }) => reversible)).toHaveLength(21);
 
-  await conversation(page).locator('.deliverable', { hasText: '候选区.geojson' }).getByRole('button', { name: /^打开/ }).first().click();
+  await conversation(page)
+    .locator('.deliverable', { hasText: '候选区.geojson' })
+    .getByRole('button', { name: /^打开/ })
+    .first()
+    .click();
   await page.getByText('_vesk_area_ha').waitFor();
   await page.getByText('EPSG:4547', { exact: true }).waitFor();
   if (process.env.GIS_DEBUG) await page.screenshot({ path: '/tmp/gis-1.png' });

@@ -25,5 +25,7 @@ export function attributeText(attributes: Attributes): string {
 /** Attributes are escaped here. The content is markup, so text must have passed `xml`. */
 export function element(name: string, attributes: Attributes = {}, ...content: (string | string[])[]): string {
   const start = `<${name}${attributeText(attributes)}`;
-  return content.length === 0 ? `${start}/>` : `${start}>${content.flat().join('')}</${name}>`;
+  if (content.length === 0) return `${start}/>`;
+  // `join` would copy megabytes again at every level of nesting; added strings are copied once, when they are written.
+  return `${content.flat().reduce((markup, piece) => markup + piece, `${start}>`)}</${name}>`;
 }

@@ -6,7 +6,7 @@ export { deduplicateResearchRecords } from './scholarly/merging.ts';
 export { romanizeNames } from './scholarly/person-identity.ts';
 export { webAccess } from './scholarly/portal-search.ts';
 export { readResearchRecords } from './scholarly/read-record.ts';
-export { authorKey, folded } from './scholarly/record-text.ts';
+export { authorKey, folded } from './text-keys.ts';
 export { exportResearchRecords } from './scholarly/reference-export.ts';
 export { ResearchEngine } from './scholarly/research-engine.ts';
 export { RESEARCH_LIBRARY_FILE, ResearchLibrary } from './scholarly/research-library.ts';

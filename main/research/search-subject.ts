@@ -1,5 +1,7 @@
 // Whether a query names something to search for: a request for "the latest ten papers" doesn't.
 
+import { singleSpaced } from './search-input.ts';
+
 const MAX_QUERY_CHARS = 300;
 const MIN_SUBJECT_CHARS = 2;
 const QUESTION_ABOUT_ABILITY = /^(?:你会|你能|能不能|会不会|可以吗)/;
@@ -19,7 +21,7 @@ const FILLERS = [
   /[\s\p{P}\p{S}]+/gu,
 ];
 
-export function normalizedResearchSubject(query: string): string {
+function normalizedResearchSubject(query: string): string {
   return FILLERS.reduce((text, filler) => text.replace(filler, ' '), query.normalize('NFKC')).trim();
 }
 
@@ -30,7 +32,7 @@ export function hasResearchSearchSubject(query: string): boolean {
 
 /** A query in NFKC form, with single blanks. */
 export function tidyQuery(query: string): string {
-  return query.normalize('NFKC').replace(/\s+/g, ' ').trim();
+  return singleSpaced(query.normalize('NFKC'));
 }
 
 /** Of queries that differ only in letter case or spacing, the first stays. */

@@ -11,7 +11,7 @@ export class RequestPool {
   private readonly idle: RequestPage[] = [];
   private readonly waiting = new Set<() => void>();
   private busyCount = 0;
-  private filling?: Promise<unknown>;
+  private readonly openings = new Set<Promise<void>>();
   private trimTimer?: NodeJS.Timeout;
 
   constructor(private readonly createPage: () => Promise<RequestPage>) {}
@@ -34,26 +34,29 @@ export class RequestPool {
     });
   }
 
-  /** Opens every page ahead of a burst of requests: on a busy machine that takes seconds. */
-  async fill(): Promise<void> {
-    const addPage = async () => {
-      this.busyCount += 1;
-      try {
-        this.idle.push(await this.createPage());
-      } finally {
-        this.release();
-      }
-    };
-    const missing = MAX_PAGES - this.busyCount - this.idle.length;
-    this.filling ??= Promise.allSettled(Array.from({ length: missing }, addPage)).finally(
-      () => (this.filling = undefined),
-    );
-    await this.filling;
+  /** Opens pages ahead of that many requests, as far as there is room: on a busy machine that takes seconds. */
+  async fill(count = MAX_PAGES): Promise<void> {
+    if (this.idle.length >= count) return;
+    const missing = Math.min(count, MAX_PAGES - this.busyCount) - this.idle.length;
+    for (let opened = 0; opened < missing; opened++) {
+      const opening = this.addIdlePage().finally(() => this.openings.delete(opening));
+      this.openings.add(opening);
+    }
+    await Promise.allSettled(this.openings);
   }
 
   /** For a page that has gone by itself. */
   forget(page: RequestPage): void {
     if (this.idle.includes(page)) this.idle.splice(this.idle.indexOf(page), 1);
+  }
+
+  private async addIdlePage(): Promise<void> {
+    this.busyCount += 1;
+    try {
+      this.idle.push(await this.createPage());
+    } finally {
+      this.release();
+    }
   }
 
   private release(): void {

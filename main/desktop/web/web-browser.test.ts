@@ -8,6 +8,7 @@ import { hasBrowser, startTestBrowser } from '../../testing/test-browser.ts';
 
 const PATIENCE = { timeout: 20_000 };
 const SIZE = { width: 600, height: 400 };
+const CTRL_AND_META = 2 | 4;
 const echo: SiteRoute = ({ method, headers, body }) => ({
   json: { method, cookie: headers.cookie, key: headers['x-key'], body },
 });
@@ -119,6 +120,27 @@ describe.skipIf(!hasBrowser)('the web browser', { timeout: 90_000 }, () => {
       .toContainEqual({ kind: 'notice', text: '已下载：soil.csv', isFailure: false });
     expect(existsSync(join(folder, 'soil.csv')) && readFileSync(join(folder, 'soil.csv'), 'utf8')).toBe('pH,6.5');
     await expect.poll(() => readdirSync(join(profile, 'pending-downloads')), PATIENCE).toEqual([]);
+  });
+
+  test("gives a window without an opener to the page that was clicked with Ctrl, never to a bystander", async () => {
+    const { browser, sites } = await startTestBrowser({
+      'home.example': '<a href="http://next.example/" style="position:fixed;inset:0">下一页</a>',
+      'hostile.example': '<a href="http://intranet.example/">内网</a>',
+      '*': '到达',
+    });
+    const bystander = await browser.create();
+    await bystander.load('http://home.example/');
+    const hostile = await browser.create();
+    hostile.guard(async (url) => !url.includes('intranet'));
+    await hostile.load('http://hostile.example/');
+    await hostile.run(`document.links[0].dispatchEvent(new MouseEvent('click', { ctrlKey: true, metaKey: true }));
+      new Promise((resume) => setTimeout(resume, 4000))`);
+    expect(sites.requests.map(({ url }) => url.host)).not.toContain('intranet.example');
+
+    const click = { x: 50, y: 50, clickCount: 1, modifiers: CTRL_AND_META };
+    await bystander.input({ kind: 'press', ...click });
+    await bystander.input({ kind: 'release', ...click });
+    await expect.poll(() => bystander.url, PATIENCE).toBe('http://next.example/');
   });
 
   test('keeps the address of a failed load, and its history', async () => {

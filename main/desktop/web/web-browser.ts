@@ -47,9 +47,9 @@ export class WebBrowser {
     return fetchWith(send, url, init);
   }
 
-  /** Settles once many requests can be sent at once. A start that fails is left to the next request to report. */
-  async prepareRequests(signal?: AbortSignal): Promise<void> {
-    await withinLimits({ signal }, async () => (await this.browser()).requests.fill()).catch(() => undefined);
+  /** Settles once that many requests, by default a burst, can set out. A failed start is left to them to report. */
+  async prepareRequests(signal?: AbortSignal, count?: number): Promise<void> {
+    await withinLimits({ signal }, async () => (await this.browser()).requests.fill(count)).catch(() => undefined);
   }
 
   /** For good. The browser is asked to end, so that it writes its recent cookies. */

@@ -33,7 +33,7 @@ export interface CommandListener {
 
 export class ActiveCommand {
   readonly result: Promise<CommandResult>;
-  private settle = (_: CommandResult | Error) => {};
+  private settle: (outcome: CommandResult | Error) => void = () => {};
   private hasEnded = false;
   private interruption?: 'timeout' | 'abort';
   /** When the run stopped waiting for its program. */

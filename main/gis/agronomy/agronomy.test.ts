@@ -18,7 +18,9 @@ describe('nutrient balance', () => {
 
   test('caps only the nutrients that have a limit, and says what is left open', async () => {
     const { content } = await balance({
-      organicInputs: [{ name: '堆肥', appliedKgPerHa: triple(100, 0, 0), firstSeasonAvailabilityFraction: triple(0.3, 1, 1) }],
+      organicInputs: [
+        { name: '堆肥', appliedKgPerHa: triple(100, 0, 0), firstSeasonAvailabilityFraction: triple(0.3, 1, 1) },
+      ],
       plannedProducts: [{ name: '复合肥', rateKgPerHa: 300, nutrientFraction: triple(0.46, 0.5, 0.1) }],
       upperLimitsKgPerHa: { N: 250, P2O5: null },
       assumptions: null,
@@ -27,9 +29,17 @@ describe('nutrient balance', () => {
     const { inputs, nutrients, warnings } = JSON.parse(content);
     expect(Object.values(nutrients.N)).toEqual([200, 50, 30, 120, 300, 250, 250, -20, 138, -112]);
     expect(Object.values(nutrients.P2O5)).toEqual([100, 60, 0, 40, 400, 400, 0, 150, -250]);
-    expect(nutrients.K2O).toMatchObject({ recommendedMineralNutrientKgPerHa: 0, projectedCropAvailableBalanceKgPerHa: 50 });
+    expect(nutrients.K2O).toMatchObject({
+      recommendedMineralNutrientKgPerHa: 0,
+      projectedCropAvailableBalanceKgPerHa: 50,
+    });
     expect(inputs).toMatchObject({ title: '冬小麦', targetYieldTPerHa: 10, evidence: [] });
-    expect(Object.keys(inputs).slice(5)).toEqual(['organicInputs', 'upperLimitsKgPerHa', 'plannedProducts', 'evidence']);
+    expect(Object.keys(inputs).slice(5)).toEqual([
+      'organicInputs',
+      'upperLimitsKgPerHa',
+      'plannedProducts',
+      'evidence',
+    ]);
     expect(warnings).toEqual([
       expect.stringContaining('N 受用户给定上限约束，仍有约 20 kg·ha⁻¹'),
       expect.stringContaining('P2O5 的当季表观利用率为 10%'),
@@ -91,15 +101,29 @@ describe('block design', () => {
       '\uFEFFplot_id,block,sequence,treatment_id,treatment_label,center_x,center_y,plot_width_m,plot_length_m,plot_alley_m,block_alley_m,rotation_degrees,crs,random_seed,block_factor',
       'B01-P001,1,1,D,"处理 ""D"", 基肥",520005,3880010,10,20,1,2,0,EPSG:4547,abc,坡位',
     ]);
-    expect(JSON.parse(map?.content ?? '')).toMatchObject({ crs: { properties: { name: 'EPSG:4547' } }, features: { length: 12 } });
+    expect(JSON.parse(map?.content ?? '')).toMatchObject({
+      crs: { properties: { name: 'EPSG:4547' } },
+      features: { length: 12 },
+    });
   });
 
-  test.each(['4490', 'urn:ogc:def:crs:OGC:1.3:CRS84', 'WGS 84', 'epsg:3857'])('refuses an origin in %s', async (crs) => {
-    await expect(design({ origin: { ...origin, crs } })).rejects.toThrow('不能直接在经纬度坐标系中生成');
-  });
+  test.each(['4490', 'urn:ogc:def:crs:OGC:1.3:CRS84', 'WGS 84', 'epsg:3857'])(
+    'refuses an origin in %s',
+    async (crs) => {
+      await expect(design({ origin: { ...origin, crs } })).rejects.toThrow('不能直接在经纬度坐标系中生成');
+    },
+  );
 
   test.each([
-    [{ treatments: [{ id: 'a', label: '甲' }, { id: 'A', label: '乙' }] }, '处理 id 必须唯一（不区分大小写）。'],
+    [
+      {
+        treatments: [
+          { id: 'a', label: '甲' },
+          { id: 'A', label: '乙' },
+        ],
+      },
+      '处理 id 必须唯一（不区分大小写）。',
+    ],
     [{ blocks: 2.5 }, 'blocks 必须是整数。'],
     [{ seed: 7 }, '随机化必须提供 1–200 字符的可复现 seed。'],
     [{ geoJsonPath: 'plan.geojson' }, '生成 GeoJSON 必须提供使用米制投影坐标系的 origin。'],

@@ -37,7 +37,8 @@ function placePlot({ layout, origin }: TrialPlan, block: number, position: numbe
 
 function assignBlock(plan: TrialPlan, block: number, random: () => number) {
   const order = shuffle(plan.treatments, random);
-  const isComplete = order.length === plan.treatments.length && new Set(order.map(({ id }) => id)).size === order.length;
+  const isComplete =
+    order.length === plan.treatments.length && new Set(order.map(({ id }) => id)).size === order.length;
   if (!isComplete) throw new Error(`区组 ${block} 的随机化完整性校验失败。`);
   return order.map((treatment, position) => ({
     plotId: `B${String(block).padStart(2, '0')}-P${String(position + 1).padStart(3, '0')}`,
@@ -76,7 +77,11 @@ function randomizationTable({ layout, origin, seed, blockFactor }: TrialPlan, as
   return BYTE_ORDER_MARK + lines.map((cells) => `${cells.map(csvCell).join(',')}\r\n`).join('');
 }
 
-function plotBoundaries({ title, layout, seed, blockFactor }: TrialPlan, crs: string, assignments: PlotAssignment[]): string {
+function plotBoundaries(
+  { title, layout, seed, blockFactor }: TrialPlan,
+  crs: string,
+  assignments: PlotAssignment[],
+): string {
   return jsonText({
     type: 'FeatureCollection',
     name: title,
@@ -91,7 +96,12 @@ function plotBoundaries({ title, layout, seed, blockFactor }: TrialPlan, crs: st
     features: assignments.map((plot) => ({
       type: 'Feature',
       id: plot.plotId,
-      properties: { ...plotIdentity(plot), plot_width_m: layout.width, plot_length_m: layout.length, random_seed: seed },
+      properties: {
+        ...plotIdentity(plot),
+        plot_width_m: layout.width,
+        plot_length_m: layout.length,
+        random_seed: seed,
+      },
       geometry: { type: 'Polygon', coordinates: [plot.polygon] },
     })),
   });
@@ -104,7 +114,8 @@ export async function designRandomizedBlockExperiment(root: string, args: JsonOb
   const assignments = Array.from({ length: plan.blocks }, (_, index) => assignBlock(plan, index + 1, random)).flat();
 
   const outputs: Output[] = [{ path: plan.path, kind: 'csv', content: randomizationTable(plan, assignments) }];
-  if (geoJsonPath && origin) outputs.push({ path: geoJsonPath, kind: 'geojson', content: plotBoundaries(plan, origin.crs, assignments) });
+  if (geoJsonPath && origin)
+    outputs.push({ path: geoJsonPath, kind: 'geojson', content: plotBoundaries(plan, origin.crs, assignments) });
   return {
     files: await writeOutputs(root, outputs, signal),
     assignments,

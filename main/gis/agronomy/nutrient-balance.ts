@@ -21,8 +21,12 @@ function balanceNutrient(inputs: NutrientInputs, nutrient: Nutrient) {
   const supply = inputs.indigenousSupplyKgPerHa[nutrient];
   const recovery = inputs.mineralRecoveryFraction[nutrient];
   const limit = inputs.upperLimitsKgPerHa?.[nutrient];
-  const organic = sumOf(organicInputs, (input) => input.appliedKgPerHa[nutrient] * input.firstSeasonAvailabilityFraction[nutrient]);
-  const planned = plannedProducts && sumOf(plannedProducts, (product) => product.rateKgPerHa * product.nutrientFraction[nutrient]);
+  const organic = sumOf(
+    organicInputs,
+    (input) => input.appliedKgPerHa[nutrient] * input.firstSeasonAvailabilityFraction[nutrient],
+  );
+  const planned =
+    plannedProducts && sumOf(plannedProducts, (product) => product.rateKgPerHa * product.nutrientFraction[nutrient]);
 
   const demand = inputs.targetYieldTPerHa * inputs.cropDemandKgPerTonne[nutrient];
   const rawGap = demand - supply - organic;
@@ -59,8 +63,9 @@ function planWarnings({ targetYieldTPerHa, evidence, plannedProducts = [] }: Nut
     targetYieldTPerHa > HIGH_YIELD_T_PER_HA &&
       `目标产量超过 ${HIGH_YIELD_T_PER_HA} t·ha⁻¹；仅部分高生物量作物可能合理，必须用当地品种、气候和多年田间记录复核。`,
     !evidence && '未记录参数证据来源；结果可用于情景核算，但不能直接作为生产处方或合规文件。',
-    plannedProducts.some(({ nutrientFraction }) => sumOf(nutrients, (nutrient) => nutrientFraction[nutrient]) > MAX_FRACTION_SUM) &&
-      '至少一个肥料产品的 N+P2O5+K2O 质量分数之和超过 100%，请复核产品标识口径。',
+    plannedProducts.some(
+      ({ nutrientFraction }) => sumOf(nutrients, (nutrient) => nutrientFraction[nutrient]) > MAX_FRACTION_SUM,
+    ) && '至少一个肥料产品的 N+P2O5+K2O 质量分数之和超过 100%，请复核产品标识口径。',
   );
 }
 

@@ -36,7 +36,9 @@ function readRecovery(value: unknown) {
 
 /** Nothing for an empty list. Each item is checked before their number is. */
 function readItems<Item>(value: unknown, tooMany: string, readItem: (fields: JsonObject, index: number) => Item) {
-  const items = listWithin(value ?? [], 0, Infinity, tooMany).map(asRecord).map(readItem);
+  const items = listWithin(value ?? [], 0, Infinity, tooMany)
+    .map(asRecord)
+    .map(readItem);
   if (items.length > MAX_ITEMS) throw new Error(tooMany);
   return items.length > 0 ? items : undefined;
 }
@@ -46,7 +48,11 @@ function readOrganicInput(fields: JsonObject, index: number) {
   return {
     name: nonBlankText(fields.name, `第 ${index + 1} 个有机投入缺少名称。`).trim(),
     appliedKgPerHa: validateNutrients(fields.appliedKgPerHa, `${label}.appliedKgPerHa`, MAX_APPLIED_KG_PER_HA),
-    firstSeasonAvailabilityFraction: validateNutrients(fields.firstSeasonAvailabilityFraction, `${label}.firstSeasonAvailabilityFraction`, 1),
+    firstSeasonAvailabilityFraction: validateNutrients(
+      fields.firstSeasonAvailabilityFraction,
+      `${label}.firstSeasonAvailabilityFraction`,
+      1,
+    ),
   };
 }
 
@@ -65,7 +71,9 @@ function readUpperLimits(value: unknown) {
   if (!isRecord(given)) throw new Error('upperLimitsKgPerHa 缺少 N、P2O5 或 K2O。');
   if (nutrients.every((nutrient) => isAbsent(given[nutrient]))) return undefined;
   return byNutrient((nutrient) =>
-    isAbsent(given[nutrient]) ? undefined : finite(given[nutrient], `upperLimitsKgPerHa.${nutrient}`, 0, MAX_NUTRIENT_KG_PER_HA),
+    isAbsent(given[nutrient])
+      ? undefined
+      : finite(given[nutrient], `upperLimitsKgPerHa.${nutrient}`, 0, MAX_NUTRIENT_KG_PER_HA),
   );
 }
 
@@ -84,7 +92,11 @@ export function readNutrientInputs(args: JsonObject) {
     title: nonBlankText(args.title, '养分平衡计算必须有可识别的方案标题。').trim(),
     targetYieldTPerHa: finite(args.targetYieldTPerHa, 'targetYieldTPerHa', 0.001, MAX_YIELD_T_PER_HA),
     cropDemandKgPerTonne: validateNutrients(args.cropDemandKgPerTonne, 'cropDemandKgPerTonne', MAX_DEMAND_KG_PER_TONNE),
-    indigenousSupplyKgPerHa: validateNutrients(args.indigenousSupplyKgPerHa, 'indigenousSupplyKgPerHa', MAX_NUTRIENT_KG_PER_HA),
+    indigenousSupplyKgPerHa: validateNutrients(
+      args.indigenousSupplyKgPerHa,
+      'indigenousSupplyKgPerHa',
+      MAX_NUTRIENT_KG_PER_HA,
+    ),
     mineralRecoveryFraction: readRecovery(args.mineralRecoveryFraction),
     organicInputs: readItems(args.organicInputs, `有机投入来源最多支持 ${MAX_ITEMS} 项。`, readOrganicInput),
   };

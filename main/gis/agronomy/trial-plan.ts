@@ -50,7 +50,14 @@ function readLayout(args: JsonObject) {
   const plotAlley = finite(args.plotAlleyM ?? 0, 'plotAlleyM', 0, MAX_ALLEY_METRES);
   const blockAlley = finite(args.blockAlleyM ?? plotAlley, 'blockAlleyM', 0, MAX_ALLEY_METRES);
   const rotation = finite(args.rotationDegrees ?? 0, 'rotationDegrees', -MAX_ROTATION_DEGREES, MAX_ROTATION_DEGREES);
-  return { width, length, plotAlley, blockAlley, rotationDegrees: rotation % 360, areBlocksColumns: args.blockDirection === 'columns' };
+  return {
+    width,
+    length,
+    plotAlley,
+    blockAlley,
+    rotationDegrees: rotation % 360,
+    areBlocksColumns: args.blockDirection === 'columns',
+  };
 }
 
 function projectedOrigin(value: unknown) {

@@ -51,10 +51,14 @@ export function metricMode({ sourceCrs, coordinateUnit }: DeclaredSpace): Metric
 export function requireProjectedMetres(args: JsonObject, operation: string): DeclaredSpace {
   const sourceCrs = asText(args.sourceCrs);
   if (args.coordinateUnit !== 'metres') {
-    throw new Error(`${operation}必须在明确的米制投影坐标系中执行；请先把经纬度数据重投影到当地 UTM、等积或项目指定 CRS。`);
+    throw new Error(
+      `${operation}必须在明确的米制投影坐标系中执行；请先把经纬度数据重投影到当地 UTM、等积或项目指定 CRS。`,
+    );
   }
   if (isWebMercator(sourceCrs)) {
-    throw new Error(`${operation}拒绝使用 EPSG:3857/Web Mercator；该坐标系仅适合显示，不适合农业、国土或工程距离/面积决策。`);
+    throw new Error(
+      `${operation}拒绝使用 EPSG:3857/Web Mercator；该坐标系仅适合显示，不适合农业、国土或工程距离/面积决策。`,
+    );
   }
   if (isRecognizedGeographic(sourceCrs)) {
     throw new Error(`${operation}不能把地理坐标系“${sourceCrs}”声明为 metres；请先真实重投影，不能只改 CRS 标签。`);

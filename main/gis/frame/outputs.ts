@@ -10,6 +10,7 @@ type FileKind = 'map' | 'summary' | 'raster' | 'slope' | 'aspect' | 'suitability
 export interface Output {
   path: string;
   kind: FileKind;
+  /** Bytes for a raster, and for a map its text in UTF-8. */
   content: string | Uint8Array;
 }
 
@@ -30,18 +31,21 @@ function beginWrites(signal: StopSignal | undefined): void {
   signal?.beginWrites?.();
 }
 
-async function writeText(root: string, path: string, content: string) {
-  return { ...(await writeWorkspaceText(root, path, content)), content };
-}
-
 async function writeOutput(root: string, { path, kind, content }: Output): Promise<WrittenOutput> {
-  const written = typeof content === 'string' ? writeText(root, path, content) : writeWorkspaceBuffer(root, path, content);
-  return { ...(await written), kind };
+  if (typeof content === 'string') return { ...(await writeWorkspaceText(root, path, content)), content, kind };
+  const written = await writeWorkspaceBuffer(root, path, content);
+  return kind === 'map' ? { ...written, content: new TextDecoder().decode(content), kind } : { ...written, kind };
 }
 
-export async function writeSingleText(root: string, path: string, content: string, signal: StopSignal | undefined) {
+export async function writeSingleText(
+  root: string,
+  path: string,
+  text: string | Buffer,
+  signal: StopSignal | undefined,
+) {
   beginWrites(signal);
-  return writeText(root, path, content);
+  const written = await writeWorkspaceBuffer(root, path, typeof text === 'string' ? Buffer.from(text) : text);
+  return { ...written, content: text.toString() };
 }
 
 export async function writeOutputs(root: string, outputs: Output[], signal: StopSignal | undefined) {

@@ -41,7 +41,9 @@ export function rasterAffine(directory: TiffDirectory): RasterAffine {
   const determinant = coefficients.a * coefficients.e - coefficients.b * coefficients.d;
   const pixelArea = Math.abs(determinant);
   if (![...Object.values(coefficients), determinant].every(Number.isFinite) || pixelArea < MIN_DETERMINANT) {
-    throw new Error('GeoTIFF 缺少可逆的 ModelTransformation，或 ModelPixelScale/ModelTiepoint；无法可靠建立像元—地图坐标关系。');
+    throw new Error(
+      'GeoTIFF 缺少可逆的 ModelTransformation，或 ModelPixelScale/ModelTiepoint；无法可靠建立像元—地图坐标关系。',
+    );
   }
   const source = directory.ModelTransformation ? 'ModelTransformation' : 'ModelPixelScale+ModelTiepoint';
   return { ...coefficients, determinant, pixelArea, source };

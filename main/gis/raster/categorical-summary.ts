@@ -32,7 +32,9 @@ function countRuns(values: Float64Array, counts: Map<number, number>): void {
     while (end < values.length && values[end] === value) end++;
     counts.set(value, (counts.get(value) ?? 0) + end - start);
     if (counts.size > MAX_CATEGORY_VALUES) {
-      throw new Error(`分类值超过 ${grouped(MAX_CATEGORY_VALUES)} 种；该波段可能是连续变量或编码异常，不应作为分类栅格汇总。`);
+      throw new Error(
+        `分类值超过 ${grouped(MAX_CATEGORY_VALUES)} 种；该波段可能是连续变量或编码异常，不应作为分类栅格汇总。`,
+      );
     }
   }
 }
@@ -76,7 +78,12 @@ async function summarizeClasses(raster: Raster, band: number, labels: Map<number
   return {
     ...reportHead('categorical raster summary'),
     source: { ...datedSourceMembers(raster.source), width, height, pixels, bands, band, noData },
-    georeference: { crs: raster.crs, geoKeys: raster.geoKeys, resolution: resolutionOf(raster), pixelAreaSquareMetres: pixelArea },
+    georeference: {
+      crs: raster.crs,
+      geoKeys: raster.geoKeys,
+      resolution: resolutionOf(raster),
+      pixelAreaSquareMetres: pixelArea,
+    },
     totals: {
       pixels,
       validPixels,
@@ -96,7 +103,8 @@ async function summarizeClasses(raster: Raster, band: number, labels: Map<number
     unusedLabels,
     warnings: warningsOf(
       'warning' in basis && basis.warning,
-      nonIntegerPixels > 0 && `检测到 ${nonIntegerPixels} 个非整数有效像元；分类编码通常应为离散整数，请核查波段选择和数据类型。`,
+      nonIntegerPixels > 0 &&
+        `检测到 ${nonIntegerPixels} 个非整数有效像元；分类编码通常应为离散整数，请核查波段选择和数据类型。`,
       unlabeled > 0 && `${unlabeled} 个实际类别值没有显式标签；Quillfen 保留原编码，不猜测地类名称。`,
       unusedLabels.length > 0 && `${unusedLabels.length} 个用户提供的类别标签未在栅格中出现。`,
     ),
@@ -114,6 +122,8 @@ export async function summarizeCategoricalRaster(root: string, args: JsonObject,
   await requireDifferentPaths(root, { 输入: inputPath, 输出: outputPath });
   const source = await identifyRaster(root, inputPath, '分类 GeoTIFF 输入不是普通文件。');
   const labels = readClassLabels(args.classLabels);
-  const report = await withRaster(source, signal, (raster) => summarizeClasses(raster, raster.requireBand(args.band), labels));
+  const report = await withRaster(source, signal, (raster) =>
+    summarizeClasses(raster, raster.requireBand(args.band), labels),
+  );
   return writeReport(root, outputPath, report, signal);
 }

@@ -21,7 +21,11 @@ export function commonGridOf({ width, height, pixels, directory, crs, pixelIsAre
 }
 
 /** The members with which the georeference of a report begins. */
-export function georeferenceMembers({ sourceCrs, coordinateUnit }: DeclaredSpace, raster: Raster, affine: RasterAffine) {
+export function georeferenceMembers(
+  { sourceCrs, coordinateUnit }: DeclaredSpace,
+  raster: Raster,
+  affine: RasterAffine,
+) {
   return { sourceCrs, embeddedCrs: raster.crs, coordinateUnit, geoKeys: raster.geoKeys, affine };
 }
 
@@ -31,7 +35,9 @@ export function rasterCrsWarnings(sourceCrs: string, embeddedCrs: string | undef
     return [`GeoTIFF 未提供可直接识别的 EPSG CRS；本次只按显式 sourceCrs“${sourceCrs}”计算，并保留此风险提示。`];
   }
   if (normalizedCrs(sourceCrs) === normalizedCrs(embeddedCrs)) return [];
-  throw new Error(`显式 sourceCrs（${sourceCrs}）与 GeoTIFF 内嵌 CRS（${embeddedCrs}）不一致；为避免错位，已停止处理。`);
+  throw new Error(
+    `显式 sourceCrs（${sourceCrs}）与 GeoTIFF 内嵌 CRS（${embeddedCrs}）不一致；为避免错位，已停止处理。`,
+  );
 }
 
 export function approximatelyEqual(left: number, right: number): boolean {
@@ -40,16 +46,21 @@ export function approximatelyEqual(left: number, right: number): boolean {
 
 export function assertSameRasterGrid(grid: CommonGrid, raster: Raster, sourceCrs: string, label: string): string[] {
   if (raster.width !== grid.width || raster.height !== grid.height) {
-    throw new Error(`${label} 为 ${raster.width} × ${raster.height}，与共同网格 ${grid.width} × ${grid.height} 不一致；本工具不静默重采样。`);
+    throw new Error(
+      `${label} 为 ${raster.width} × ${raster.height}，与共同网格 ${grid.width} × ${grid.height} 不一致；本工具不静默重采样。`,
+    );
   }
   const affine = rasterAffine(raster.directory);
-  const key = (['a', 'b', 'c', 'd', 'e', 'f'] as const).find((name) => !approximatelyEqual(affine[name], grid.affine[name]));
+  const key = (['a', 'b', 'c', 'd', 'e', 'f'] as const).find(
+    (name) => !approximatelyEqual(affine[name], grid.affine[name]),
+  );
   if (key) throw new Error(`${label} 的像元仿射参数 ${key} 与共同网格不一致；请先使用明确的重投影/重采样流程对齐。`);
   const warnings = rasterCrsWarnings(sourceCrs, raster.crs);
   if (!allowsMetres(raster.geoKeys)) throw new Error(`${label} 的 GeoKeys 未确认线性单位为米；已停止多源叠加。`);
   if (raster.crs && grid.embeddedCrs && raster.crs !== grid.embeddedCrs) {
     throw new Error(`${label} 的内嵌 CRS（${raster.crs}）与共同网格（${grid.embeddedCrs}）不一致。`);
   }
-  if (raster.pixelIsArea !== grid.pixelIsArea) throw new Error(`${label} 的 PixelIsArea/PixelIsPoint 语义与共同网格不一致。`);
+  if (raster.pixelIsArea !== grid.pixelIsArea)
+    throw new Error(`${label} 的 PixelIsArea/PixelIsPoint 语义与共同网格不一致。`);
   return warnings;
 }

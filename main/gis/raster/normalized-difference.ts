@@ -38,7 +38,9 @@ class IndexRaster {
     noData: number,
   ) {
     if (raster.pixels > MAX_INDEX_PIXELS) {
-      throw new Error(`标准化差异指数单次最多处理 ${grouped(MAX_INDEX_PIXELS)} 个像元；当前为 ${grouped(raster.pixels)}。请先裁剪研究区或降采样。`);
+      throw new Error(
+        `标准化差异指数单次最多处理 ${grouped(MAX_INDEX_PIXELS)} 个像元；当前为 ${grouped(raster.pixels)}。请先裁剪研究区或降采样。`,
+      );
     }
     this.tiff = createFloat32Tiff(raster, noData);
     this.stats = new PixelStats(raster.pixels);
@@ -92,7 +94,15 @@ export async function calculateNormalizedDifference(root: string, args: JsonObje
     source: { ...sourceMembers(source), width, height, bands, sourceNoData: raster.noData },
     formula: '(A - B) / (A + B)',
     index: { name, numerator, denominator },
-    output: { path: outputPath, sha256: sha256Of(tiff.bytes), bytes: tiff.bytes.length, noData, dataType: 'Float32', compression: 'none', pixels },
+    output: {
+      path: outputPath,
+      sha256: sha256Of(tiff.bytes),
+      bytes: tiff.bytes.length,
+      noData,
+      dataType: 'Float32',
+      compression: 'none',
+      pixels,
+    },
     statistics: stats.completed(),
     quality: { zeroDenominatorPixels, outsideExpectedRangePixels, percentileSampleCount: stats.sample.count },
     warnings: warningsOf(
@@ -105,5 +115,11 @@ export async function calculateNormalizedDifference(root: string, args: JsonObje
       '光学植被指数用于监测与分区证据，不直接等同于土壤养分、产量或施肥处方。',
     ],
   };
-  return writeWithSummary(root, [{ path: outputPath, kind: 'raster', content: tiff.bytes }], summaryPath, summary, signal);
+  return writeWithSummary(
+    root,
+    [{ path: outputPath, kind: 'raster', content: tiff.bytes }],
+    summaryPath,
+    summary,
+    signal,
+  );
 }

@@ -9,7 +9,13 @@ import type { StopSignal } from '../frame/stop-signal.ts';
 import type { PixelWindow } from './affine.ts';
 import { type Raster, withRaster } from './raster.ts';
 import { assertSourceUnchanged, identifyRaster } from './source.ts';
-import { datedSourceMembers, hasWebMercatorCrs, metricPixelArea, resolutionOf, safeGeoValue } from './stated-georeference.ts';
+import {
+  datedSourceMembers,
+  hasWebMercatorCrs,
+  metricPixelArea,
+  resolutionOf,
+  safeGeoValue,
+} from './stated-georeference.ts';
 
 const MIN_STATS_SAMPLES = 10_000;
 const DEFAULT_STATS_SAMPLES = 1_000_000;
@@ -27,13 +33,16 @@ function selectBands(raster: Raster, requested: unknown): number[] {
   }
   const listed = distinct(asList(requested));
   const bands = listed.length > 0 ? listed : Array.from({ length: raster.bands }, (_, index) => index + 1);
-  if (bands.length > MAX_STATS_BANDS) throw new Error(`单次最多统计 ${MAX_STATS_BANDS} 个波段；请通过 bands 明确选择。`);
+  if (bands.length > MAX_STATS_BANDS)
+    throw new Error(`单次最多统计 ${MAX_STATS_BANDS} 个波段；请通过 bands 明确选择。`);
   return bands.map((band) => raster.requireBand(band, 'bands '));
 }
 
 function sampleGridOf({ width, height, pixels }: Raster, maxSamplePixels: unknown): SampleGrid {
   const requested = Math.trunc(lenientNumber(maxSamplePixels));
-  const budget = Number.isNaN(requested) ? DEFAULT_STATS_SAMPLES : clamp(requested, MIN_STATS_SAMPLES, MAX_STATS_SAMPLES);
+  const budget = Number.isNaN(requested)
+    ? DEFAULT_STATS_SAMPLES
+    : clamp(requested, MIN_STATS_SAMPLES, MAX_STATS_SAMPLES);
   const factor = Math.min(1, Math.sqrt(budget / Math.max(1, pixels)));
   const nearestOf = (size: number) => {
     const count = Math.max(1, Math.round(size * factor));
@@ -79,7 +88,15 @@ async function auditRaster(raster: Raster, args: JsonObject) {
     ...reportHead('GeoTIFF audit'),
     source: datedSourceMembers(raster.source),
     images,
-    raster: { width, height, pixels, bands: raster.bands, tileWidth: image.getTileWidth(), tileHeight: image.getTileHeight(), noData },
+    raster: {
+      width,
+      height,
+      pixels,
+      bands: raster.bands,
+      tileWidth: image.getTileWidth(),
+      tileHeight: image.getTileHeight(),
+      noData,
+    },
     georeference: {
       crs: raster.crs,
       geoKeys: raster.geoKeys,
@@ -94,7 +111,8 @@ async function auditRaster(raster: Raster, args: JsonObject) {
     warnings: warningsOf(
       !raster.crs && 'GeoTIFF 未提供可直接识别的 EPSG CRS；未猜测坐标系。',
       hasWebMercatorCrs(raster) && 'EPSG:3857 仅用于显示，不应用于像元面积、地块面积或距离决策。',
-      sample.isApproximate && `统计采用 ${sample.columns.length} × ${sample.rows.length} 最近邻规则抽样；适合快速质检，不替代全像元最终统计。`,
+      sample.isApproximate &&
+        `统计采用 ${sample.columns.length} × ${sample.rows.length} 最近邻规则抽样；适合快速质检，不替代全像元最终统计。`,
     ),
     limitations: [
       '未根据文件名或波段序号猜测传感器、波长、缩放系数或物理量。',

@@ -2,9 +2,27 @@ import { appendFileSync, existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
-import { box, FARM_SPACE, farmFiles, fixture, gdalFigures, gridOf, layerOf, MAP_OUTPUTS, propertiesOf, rasterOf, readRaster } from '../fixtures/farm.ts';
+import {
+  box,
+  FARM_SPACE,
+  farmFiles,
+  fixture,
+  gdalFigures,
+  gridOf,
+  layerOf,
+  MAP_OUTPUTS,
+  propertiesOf,
+  rasterOf,
+  readRaster,
+} from '../fixtures/farm.ts';
 import { randomGenerator } from '../agronomy/random.ts';
-import { analyzeGeoTiff, calculateNormalizedDifference, deriveTerrainFromDem, summarizeCategoricalRaster, summarizeRasterByPolygons } from '../gis.ts';
+import {
+  analyzeGeoTiff,
+  calculateNormalizedDifference,
+  deriveTerrainFromDem,
+  summarizeCategoricalRaster,
+  summarizeRasterByPolygons,
+} from '../gis.ts';
 import { withGeometryEngine } from '../vector/geometry-engine.ts';
 import type { Polygonal, Position } from '../vector/geometry.ts';
 import { pixelToWorld, rasterAffine } from './affine.ts';
@@ -19,7 +37,9 @@ function near(figures: Record<string, number>, digits: number) {
 
 describe('reading', () => {
   const read = (bytes: Uint8Array, band?: number) => readRaster(temporaryFolder({ 'in.tif': bytes }), 'in.tif', band);
-  const encodings = readdirSync(join(import.meta.dirname, '../fixtures/encodings')).filter((name) => name !== 'jpeg.tif');
+  const encodings = readdirSync(join(import.meta.dirname, '../fixtures/encodings')).filter(
+    (name) => name !== 'jpeg.tif',
+  );
 
   test.each(encodings)('%s has the values that GDAL wrote', async (name) => {
     const expected = gridOf(40, 30, (column, row) => (column * 7919 + row * row * 104_729) % 2039).flat();
@@ -39,7 +59,11 @@ describe('reading', () => {
 
 describe('audit', () => {
   test('reports the grid and the chosen bands', async () => {
-    const { report } = await analyzeGeoTiff(temporaryFolder(farmFiles()), { ...INSPECTION, inputPath: 'image.tif', bands: [2, 2, 1] });
+    const { report } = await analyzeGeoTiff(temporaryFolder(farmFiles()), {
+      ...INSPECTION,
+      inputPath: 'image.tif',
+      bands: [2, 2, 1],
+    });
     expect(report).toMatchObject({
       raster: { width: 40, height: 30, bands: 2, noData: 0 },
       georeference: { crs: 'EPSG:4547', bbox: [520_000, 3_879_700, 520_400, 3_880_000], pixelAreaSquareMetres: 100 },
@@ -52,23 +76,53 @@ describe('audit', () => {
   });
 
   test('interpolates percentiles, and samples a raster beyond its budget', async () => {
-    const root = temporaryFolder({ 'in.tif': rasterOf([[4, 1, 3, 2, Infinity]]), 'big.tif': rasterOf(gridOf(800, 400, (_, row) => row)) });
+    const root = temporaryFolder({
+      'in.tif': rasterOf([[4, 1, 3, 2, Infinity]]),
+      'big.tif': rasterOf(gridOf(800, 400, (_, row) => row)),
+    });
     const small = await analyzeGeoTiff(root, INSPECTION);
     expect(small.report.bands[0]).toMatchObject(near({ p02: 1.06, median: 2.5, p98: 3.94, missingCount: 1 }, 9));
     const big = await analyzeGeoTiff(root, { ...INSPECTION, inputPath: 'big.tif', maxSamplePixels: 5000 });
-    expect(big.report.bands[0]).toMatchObject({ sampledWidth: 141, sampledHeight: 71, validCount: 10_011, min: 2, max: 397 });
+    expect(big.report.bands[0]).toMatchObject({
+      sampledWidth: 141,
+      sampledHeight: 71,
+      validCount: 10_011,
+      min: 2,
+      max: 397,
+    });
   });
 });
 
 describe('categories', () => {
-  const classes = [[1, 1, 2.5], [-0, 0, -9999]];
+  const classes = [
+    [1, 1, 2.5],
+    [-0, 0, -9999],
+  ];
   const summarize = async (bytes: Uint8Array, more: object = {}) =>
     (await summarizeCategoricalRaster(temporaryFolder({ 'in.tif': bytes }), { ...INSPECTION, ...more })).report;
 
   test('are counted exactly and named only by the caller', async () => {
-    const report = await summarize(rasterOf(classes), { classLabels: [{ value: 1, label: ' 耕地 ' }, { value: 7, label: '水' }] });
-    expect(report.totals).toEqual({ pixels: 6, validPixels: 5, noDataPixels: 1, classes: 3, labeledClasses: 1, nonIntegerPixels: 1 });
-    expect(report.classes[1]).toMatchObject({ value: 1, label: '耕地', pixels: 2, fractionOfValid: 0.4, areaHectares: 0.02 });
+    const report = await summarize(rasterOf(classes), {
+      classLabels: [
+        { value: 1, label: ' 耕地 ' },
+        { value: 7, label: '水' },
+      ],
+    });
+    expect(report.totals).toEqual({
+      pixels: 6,
+      validPixels: 5,
+      noDataPixels: 1,
+      classes: 3,
+      labeledClasses: 1,
+      nonIntegerPixels: 1,
+    });
+    expect(report.classes[1]).toMatchObject({
+      value: 1,
+      label: '耕地',
+      pixels: 2,
+      fractionOfValid: 0.4,
+      areaHectares: 0.02,
+    });
     expect(report.unusedLabels).toEqual([7]);
     await expect(summarize(rasterOf(gridOf(10_001, 1, (column) => column)))).rejects.toThrow('分类值超过 10,000 种');
   });
@@ -109,12 +163,23 @@ test('an index honours scales, no-data and zero denominators, and never takes 0 
 });
 
 describe('zonal statistics', () => {
-  const args = { zonesPath: 'plots.geojson', rasterPath: 'dem.tif', ...MAP_OUTPUTS, ...FARM_SPACE, zoneIdField: 'plot', band: 1, valueLabel: '高程', valueUnit: 'm' };
+  const args = {
+    zonesPath: 'plots.geojson',
+    rasterPath: 'dem.tif',
+    ...MAP_OUTPUTS,
+    ...FARM_SPACE,
+    zoneIdField: 'plot',
+    band: 1,
+    valueLabel: '高程',
+    valueUnit: 'm',
+  };
 
   test('agree with GDAL, also around a hole and a no-data value that 32 bits round', async () => {
     const root = temporaryFolder(farmFiles());
     const { summary } = await summarizeRasterByPolygons(root, args);
-    const expected = gdalFigures.zones.map(({ validCount, ...figures }) => near({ validPixels: validCount, ...figures }, 9));
+    const expected = gdalFigures.zones.map(({ validCount, ...figures }) =>
+      near({ validPixels: validCount, ...figures }, 9),
+    );
     expect(summary.zones).toMatchObject(expected);
     expect(propertiesOf(root)[1]).toMatchObject({ plot: '东田', _vesk_nodata_px: 1, _vesk_area_ha: 3.59 });
   });
@@ -137,11 +202,17 @@ describe('zonal statistics', () => {
       'plots.geojson': layerOf([box(0, -29_000, 20, -25_000), { plot: 1 }], [box(0, -6000, 80, -1000), { plot: 2 }]),
     });
     const { summary } = await summarizeRasterByPolygons(root, args);
-    expect(summary.zones).toMatchObject([{ validPixels: 800, min: 2500, max: 2899 }, { validPixels: 4000, min: 100, max: 599 }]);
+    expect(summary.zones).toMatchObject([
+      { validPixels: 800, min: 2500, max: 2899 },
+      { validPixels: 4000, min: 100, max: 599 },
+    ]);
   });
 
   test('give no areas in a geographic CRS, and refuse a contradicted one', async () => {
-    const root = temporaryFolder({ 'dem.tif': rasterOf([[1]], { geoKeys: {} }), 'plots.geojson': layerOf([box(0, -9, 9, 0), { plot: 1 }]) });
+    const root = temporaryFolder({
+      'dem.tif': rasterOf([[1]], { geoKeys: {} }),
+      'plots.geojson': layerOf([box(0, -9, 9, 0), { plot: 1 }]),
+    });
     const { summary } = await summarizeRasterByPolygons(root, { ...args, sourceCrs: 'EPSG:4490' });
     expect(summary.zones[0]).not.toHaveProperty('areaSquareMetres');
     const refused = summarizeRasterByPolygons(temporaryFolder(farmFiles()), { ...args, sourceCrs: 'EPSG:4548' });
@@ -149,7 +220,11 @@ describe('zonal statistics', () => {
   });
 
   test.each([1, 4])('hold exactly the %i² samples that a point test finds, boundary included', async (samples) => {
-    const affine = rasterAffine({ ImageWidth: 8, ImageLength: 8, ModelTransformation: [8, 4, 0, 100, 2, -8, 0, 50, ...Array(8).fill(0)] });
+    const affine = rasterAffine({
+      ImageWidth: 8,
+      ImageLength: 8,
+      ModelTransformation: [8, 4, 0, 100, 2, -8, 0, 50, ...Array(8).fill(0)],
+    });
     const random = randomGenerator('zones');
     const vertex = (): Position => pixelToWorld(affine, Math.floor(random() * 9) - 0.5, Math.floor(random() * 9) - 0.5);
     const offsets = Array.from({ length: samples }, (_, index) => (index + 0.5) / samples);
@@ -161,7 +236,12 @@ describe('zonal statistics', () => {
         if (!shape) continue;
         const holds = engine.pointTest(shape, true);
         const coverage = new ZoneCoverage(zone, affine, [0, 0, 8, 8], samples);
-        const expected = gridOf(8, 8, (column, row) => offsets.flatMap((x) => offsets.filter((y) => holds(pixelToWorld(affine, column + x, row + y)))).length);
+        const expected = gridOf(
+          8,
+          8,
+          (column, row) =>
+            offsets.flatMap((x) => offsets.filter((y) => holds(pixelToWorld(affine, column + x, row + y)))).length,
+        );
         expect(expected.map((_, row) => [...coverage.countSamples(row)])).toEqual(expected);
       }
     });
@@ -187,7 +267,9 @@ describe('terrain', () => {
     expect(statistics.slopeDegrees).toMatchObject(near(gdalFigures.slope, 3));
     expect(statistics.invalid).toEqual({ borderPixels: 136, noDataNeighborhoodPixels: 9 });
     const aspects = (await readRaster(root, 'aspect.tif')).values.slice(200, 240);
-    expect(aspects).toEqual(gdalFigures.aspectOfRow5.map((aspect) => (aspect < 0 ? Number.NaN : expect.closeTo(aspect, 2))));
+    expect(aspects).toEqual(
+      gdalFigures.aspectOfRow5.map((aspect) => (aspect < 0 ? Number.NaN : expect.closeTo(aspect, 2))),
+    );
   });
 
   test('finds a plane the same on a rotated grid in feet', async () => {
@@ -206,12 +288,17 @@ describe('terrain', () => {
   });
 
   test('carries a custom projection over, but refuses one in feet', async () => {
-    const inFeet = rasterOf(gridOf(3, 3, () => 1), { geoKeys: { 1024: 1, 2048: 4326, 3076: 9002 } });
+    const inFeet = rasterOf(
+      gridOf(3, 3, () => 1),
+      { geoKeys: { 1024: 1, 2048: 4326, 3076: 9002 } },
+    );
     const root = temporaryFolder({ ...farmFiles(), 'feet.tif': inFeet });
     await deriveTerrainFromDem(root, { ...args, inputPath: 'albers.tif', sourceCrs: 'Albers' });
     const [source, slope] = [await readRaster(root, 'albers.tif'), await readRaster(root, 'slope.tif')];
     expect(slope.raster.geoKeys).toEqual({ ...source.raster.geoKeys, ProjStdParallel2GeoKey: 47 });
-    await expect(deriveTerrainFromDem(root, { ...args, inputPath: 'feet.tif' })).rejects.toThrow('未确认水平线性单位为米');
+    await expect(deriveTerrainFromDem(root, { ...args, inputPath: 'feet.tif' })).rejects.toThrow(
+      '未确认水平线性单位为米',
+    );
   });
 
   test('writes nothing when the DEM changes meanwhile', async () => {

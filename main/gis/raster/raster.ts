@@ -29,8 +29,17 @@ export function validRasterValue(value: number, noData: number): number {
   return value === noData || !Number.isFinite(value) ? Number.NaN : value;
 }
 
-function copyRun(from: ArrayLike<number>, at: number, step: number, to: Float64Array, start: number, end: number, noData: number) {
-  for (let index = start, source = at; index < end; index++, source += step) to[index] = validRasterValue(from[source]!, noData);
+function copyRun(
+  from: ArrayLike<number>,
+  at: number,
+  step: number,
+  to: Float64Array,
+  start: number,
+  end: number,
+  noData: number,
+) {
+  for (let index = start, source = at; index < end; index++, source += step)
+    to[index] = validRasterValue(from[source]!, noData);
 }
 
 export class Raster {
@@ -107,7 +116,15 @@ export class Raster {
             decoded.set(key, samples);
             for (let row = Math.max(top, tileTop); row < Math.min(bottom, tileTop + tileHeight); row++) {
               const start = (row - top) * width + left;
-              copyRun(samples, (row - tileTop) * tileWidth * step + offset, step, buffers[index]!, start, start + columns, noData);
+              copyRun(
+                samples,
+                (row - tileTop) * tileWidth * step + offset,
+                step,
+                buffers[index]!,
+                start,
+                start + columns,
+                noData,
+              );
             }
           }
         }

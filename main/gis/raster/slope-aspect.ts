@@ -92,7 +92,10 @@ export class SlopeAndAspect {
         meanVectorStrength: validPixels > 0 ? Math.hypot(east, north) / validPixels : undefined,
         sectors: Object.fromEntries(SECTORS.map((sector, index) => [sector, this.sectorCounts[index]])),
       },
-      invalid: { borderPixels: pixels - (width - 2) * (height - 2), noDataNeighborhoodPixels: this.noDataNeighborhoodPixels },
+      invalid: {
+        borderPixels: pixels - (width - 2) * (height - 2),
+        noDataNeighborhoodPixels: this.noDataNeighborhoodPixels,
+      },
     };
   }
 }

@@ -25,7 +25,9 @@ function sameSourceFile(before: Stats, after: Stats): boolean {
 
 export async function assertSourceUnchanged(source: RasterSource): Promise<void> {
   if (sameSourceFile(source.stat, await stat(source.target))) return;
-  throw new Error('处理期间源 GeoTIFF 已被其他程序修改；为避免混用不同版本的数据，本次操作已终止。请关闭写入程序后重试。');
+  throw new Error(
+    '处理期间源 GeoTIFF 已被其他程序修改；为避免混用不同版本的数据，本次操作已终止。请关闭写入程序后重试。',
+  );
 }
 
 export async function assertRasterSourcesUnchanged(cache: RasterSourceCache): Promise<void> {
@@ -42,7 +44,11 @@ export async function identifyRaster(root: string, inputPath: string, notAFileRe
 }
 
 /** For operations with several inputs: a file that is used twice is hashed once. */
-export async function rasterSourceIdentity(root: string, inputPath: string, cache: RasterSourceCache): Promise<RasterSource> {
+export async function rasterSourceIdentity(
+  root: string,
+  inputPath: string,
+  cache: RasterSourceCache,
+): Promise<RasterSource> {
   requireExtension(inputPath, EXTENSIONS.raster, '栅格输入');
   const source =
     cache.get(await resolveExistingWithinRoot(root, inputPath)) ??

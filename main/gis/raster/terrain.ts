@@ -23,19 +23,25 @@ function readElevation(args: JsonObject) {
   return {
     elevationLabel: nonBlankText(args.elevationLabel, UNDECLARED),
     verticalUnitLabel: nonBlankText(args.verticalUnitLabel, UNDECLARED),
-    verticalScaleToMetres: checkedNumber(args.verticalScaleToMetres, 'verticalScaleToMetres 必须是大于 0 的有限数值。', (scale) => scale > 0),
+    verticalScaleToMetres: checkedNumber(
+      args.verticalScaleToMetres,
+      'verticalScaleToMetres 必须是大于 0 的有限数值。',
+      (scale) => scale > 0,
+    ),
     verticalOffsetMetres: finiteParameter(args.verticalOffsetMetres, 0, 'verticalOffsetMetres'),
   };
 }
 
 function checkDem(dem: Raster, sourceCrs: string) {
   if (dem.width < 3 || dem.height < 3) throw new Error('DEM 至少需要 3 × 3 像元才能计算 Horn 坡度与坡向。');
-  if (dem.pixels > MAX_TERRAIN_PIXELS) throw new Error(`地形分析单次最多处理 ${grouped(MAX_TERRAIN_PIXELS)} 像元；请先按研究区裁剪或分块。`);
+  if (dem.pixels > MAX_TERRAIN_PIXELS)
+    throw new Error(`地形分析单次最多处理 ${grouped(MAX_TERRAIN_PIXELS)} 像元；请先按研究区裁剪或分块。`);
   const affine = rasterAffine(dem.directory);
   const warnings = warningsOf(
     ...rasterCrsWarnings(sourceCrs, dem.crs),
     !dem.pixelIsArea && 'DEM 声明 PixelIsPoint；Horn 邻域按规则网格处理，解释前应复核该数据的采样与配准规范。',
-    Math.max(Math.abs(affine.b), Math.abs(affine.d)) > MIN_SKEW && '检测到旋转或剪切网格；梯度已通过完整仿射 Jacobian 转换到地图 x/y 方向。',
+    Math.max(Math.abs(affine.b), Math.abs(affine.d)) > MIN_SKEW &&
+      '检测到旋转或剪切网格；梯度已通过完整仿射 Jacobian 转换到地图 x/y 方向。',
     '输出为未压缩 Float32 GeoTIFF；正式归档可在 QGIS/GDAL 中转换为带 DEFLATE/ZSTD 的 COG。',
   );
   if (!allowsMetres(dem.geoKeys)) {
@@ -58,7 +64,12 @@ export async function deriveTerrainFromDem(root: string, args: JsonObject, signa
   const slopePath = requireExtension(args.slopePath, EXTENSIONS.raster, '坡度输出');
   const aspectPath = requireExtension(args.aspectPath, EXTENSIONS.raster, '坡向输出');
   const summaryPath = requireExtension(args.summaryPath, EXTENSIONS.report, '地形分析审计输出');
-  await requireDifferentPaths(root, { 'DEM 输入': inputPath, 坡度输出: slopePath, 坡向输出: aspectPath, 审计输出: summaryPath });
+  await requireDifferentPaths(root, {
+    'DEM 输入': inputPath,
+    坡度输出: slopePath,
+    坡向输出: aspectPath,
+    审计输出: summaryPath,
+  });
   const space = requireProjectedMetres(args, 'DEM 地形分析');
   const elevation = readElevation(args);
   const noData = outputNoDataOutside(args.outputNoData, 0, 360);
@@ -83,7 +94,13 @@ export async function deriveTerrainFromDem(root: string, args: JsonObject, signa
 
   const slope = { path: slopePath, kind: 'slope', content: terrain.slope.bytes } satisfies Output;
   const aspect = { path: aspectPath, kind: 'aspect', content: terrain.aspect.bytes } satisfies Output;
-  const described = ({ path, content }: Output) => ({ path, bytes: content.length, sha256: sha256Of(content), noData, dataType: 'Float32' });
+  const described = ({ path, content }: Output) => ({
+    path,
+    bytes: content.length,
+    sha256: sha256Of(content),
+    noData,
+    dataType: 'Float32',
+  });
   const { width, height, pixels, bands, pixelIsArea } = dem;
   const summary = {
     ...reportHead('DEM terrain analysis'),

@@ -37,12 +37,16 @@ const [LZW, DEFLATE, OLD_DEFLATE, ZSTD] = [5, 8, 32946, 50000];
 function blockBytes(directory: TiffDirectory): number {
   const { ImageWidth, ImageLength, TileWidth, TileLength, RowsPerStrip = ImageLength } = directory;
   const bits = Array.from(directory.BitsPerSample ?? [1]);
-  const pixelBits = directory.PlanarConfiguration === SEPARATE_PLANES ? Math.max(...bits) : bits.reduce((sum, next) => sum + next);
+  const pixelBits =
+    directory.PlanarConfiguration === SEPARATE_PLANES ? Math.max(...bits) : bits.reduce((sum, next) => sum + next);
   return Math.ceil(((TileWidth ?? ImageWidth) * pixelBits) / 8) * (TileLength ?? Math.min(RowsPerStrip, ImageLength));
 }
 
 function inflate(block: Uint8Array, maximumBytes: number): Uint8Array {
-  return inflateSync(block, { maxOutputLength: maximumBytes, chunkSize: Math.max(constants.Z_MIN_CHUNK, maximumBytes + 1) });
+  return inflateSync(block, {
+    maxOutputLength: maximumBytes,
+    chunkSize: Math.max(constants.Z_MIN_CHUNK, maximumBytes + 1),
+  });
 }
 
 async function loadZstd(): Promise<Decode> {

@@ -14,7 +14,16 @@ export interface WeightedStats {
 }
 
 export function newWeightedStats(): WeightedStats {
-  return { validPixels: 0, noDataPixels: 0, weight: 0, geometricWeight: 0, mean: 0, m2: 0, min: Infinity, max: -Infinity };
+  return {
+    validPixels: 0,
+    noDataPixels: 0,
+    weight: 0,
+    geometricWeight: 0,
+    mean: 0,
+    m2: 0,
+    min: Infinity,
+    max: -Infinity,
+  };
 }
 
 export function updateWeightedStats(stats: WeightedStats, value: number, weight: number): void {

@@ -8,14 +8,27 @@ import { reportHead, warningsOf } from '../frame/report.ts';
 import type { StopSignal } from '../frame/stop-signal.ts';
 import { type GeometryEngine, INVALID_GEOMETRY, withGeometryEngine } from '../vector/geometry-engine.ts';
 import { geometryBbox, isPolygonType, isWellFormedPolygonal, type Polygonal } from '../vector/geometry.ts';
-import { assertGeoJsonSourceUnchanged, type Feature, geometryOf, layerSource, parseGeoJson, stringProperty, withAddedProperties } from '../vector/layer.ts';
+import {
+  assertGeoJsonSourceUnchanged,
+  type Feature,
+  geometryOf,
+  layerSource,
+  parseGeoJson,
+  stringProperty,
+  withAddedProperties,
+} from '../vector/layer.ts';
 import { mapText } from '../vector/map-text.ts';
 import { candidateRasterWindow, type PixelWindow, type RasterAffine, rasterAffine, windowPixels } from './affine.ts';
 import { allowsMetres } from './geo-keys.ts';
 import { georeferenceMembers, rasterCrsWarnings } from './grid.ts';
 import { type Raster, type RowBlock, withRaster } from './raster.ts';
 import { assertSourceUnchanged, identifyRaster, sourceMembers } from './source.ts';
-import { completedWeightedStats, newWeightedStats, updateWeightedStats, type WeightedStats } from './weighted-statistics.ts';
+import {
+  completedWeightedStats,
+  newWeightedStats,
+  updateWeightedStats,
+  type WeightedStats,
+} from './weighted-statistics.ts';
 import { ZoneCoverage } from './zone-coverage.ts';
 
 const SUBPIXEL_SAMPLES = [2, 4, 8];
@@ -41,7 +54,8 @@ function readCoverage(args: JsonObject) {
   if (mode === 'center') return { mode, subpixelSamples: undefined, boundaryIncluded: true };
   if (mode !== 'fractional') throw new Error('coverageMode 必须是 center 或 fractional。');
   const subpixelSamples = args.subpixelSamples ?? DEFAULT_SUBPIXEL_SAMPLES;
-  if (!isOneOf(SUBPIXEL_SAMPLES, subpixelSamples)) throw new Error('fractional 覆盖模式的 subpixelSamples 只能为 2、4 或 8。');
+  if (!isOneOf(SUBPIXEL_SAMPLES, subpixelSamples))
+    throw new Error('fractional 覆盖模式的 subpixelSamples 只能为 2、4 或 8。');
   return { mode, subpixelSamples, boundaryIncluded: true };
 }
 
@@ -50,7 +64,12 @@ async function readRequest(root: string, args: JsonObject) {
   const rasterPath = requireExtension(args.rasterPath, EXTENSIONS.raster, '栅格输入');
   const outputPath = requireExtension(args.outputPath, EXTENSIONS.map, '分区统计地图输出');
   const summaryPath = requireExtension(args.summaryPath, EXTENSIONS.report, '分区统计审计输出');
-  await requireDifferentPaths(root, { 分区矢量: zonesPath, 栅格: rasterPath, 地图输出: outputPath, 审计输出: summaryPath });
+  await requireDifferentPaths(root, {
+    分区矢量: zonesPath,
+    栅格: rasterPath,
+    地图输出: outputPath,
+    审计输出: summaryPath,
+  });
   nonBlankText(args.sourceCrs, UNDECLARED);
   const idField = nonBlankText(args.zoneIdField, UNDECLARED);
   const label = nonBlankText(args.valueLabel, UNDECLARED);
@@ -60,12 +79,23 @@ async function readRequest(root: string, args: JsonObject) {
   const coverage = readCoverage(args);
   const [scale, offset] = [args.scale ?? 1, args.offset ?? 0];
   if (!isFiniteNumber(scale) || !isFiniteNumber(offset)) throw new Error('scale 和 offset 必须是有限数值。');
-  return { zonesPath, rasterPath, outputPath, summaryPath, idField, space, mode, coverage, variable: { label, unit, scale, offset } };
+  return {
+    zonesPath,
+    rasterPath,
+    outputPath,
+    summaryPath,
+    idField,
+    space,
+    mode,
+    coverage,
+    variable: { label, unit, scale, offset },
+  };
 }
 
 function readZones(engine: GeometryEngine, features: Feature[], idField: string): Zone[] {
   if (features.length === 0) throw new Error('分区 GeoJSON 不含要素。');
-  if (features.length > MAX_ZONAL_POLYGONS) throw new Error(`单次最多处理 ${grouped(MAX_ZONAL_POLYGONS)} 个分区，请按研究区分批。`);
+  if (features.length > MAX_ZONAL_POLYGONS)
+    throw new Error(`单次最多处理 ${grouped(MAX_ZONAL_POLYGONS)} 个分区，请按研究区分批。`);
   const seenIds = new Set<string>();
   return features.map((feature, index) => {
     const name = `分区要素 ${index + 1}`;
@@ -104,7 +134,9 @@ async function measureZones(raster: Raster, band: number, affine: RasterAffine, 
   if (windows.reduce((sum, window) => sum + windowPixels(window), 0) > MAX_ZONAL_CANDIDATE_PIXELS) {
     throw new Error(`候选像元访问量超过 ${grouped(MAX_ZONAL_CANDIDATE_PIXELS)}；请先按研究区裁剪栅格或分批处理地块。`);
   }
-  const waiting = measured.filter(({ window }) => windowPixels(window) > 0).sort((first, second) => second.window[1] - first.window[1]);
+  const waiting = measured
+    .filter(({ window }) => windowPixels(window) > 0)
+    .sort((first, second) => second.window[1] - first.window[1]);
   const active = new Map<MeasuredZone, ZoneCoverage>();
   for await (const block of raster.rowBlocks([band], windows)) {
     for (let zone = waiting.at(-1); zone && zone.window[1] < block.bottom; zone = waiting.at(-1)) {
@@ -152,9 +184,14 @@ function zonalWarnings({ space, mode, coverage }: Request, raster: Raster, hasAr
   const samples = coverage.subpixelSamples;
   return warningsOf(
     ...rasterCrsWarnings(space.sourceCrs, raster.crs),
-    isWebMercator && 'EPSG:3857 仅适合显示；本次不会给出面积指标。请将矢量与栅格共同重投影到适合研究区的投影坐标系后再用于农业或国土决策。',
-    space.coordinateUnit === 'metres' && !isWebMercator && !hasAreas && '未能从 GeoTIFF GeoKeys 核验线性单位为米；面积指标已留空。',
-    !raster.pixelIsArea && 'GeoTIFF 声明 PixelIsPoint；中心/子像元覆盖统计仍按像元网格执行，面积解释需结合数据生产规范复核。',
+    isWebMercator &&
+      'EPSG:3857 仅适合显示；本次不会给出面积指标。请将矢量与栅格共同重投影到适合研究区的投影坐标系后再用于农业或国土决策。',
+    space.coordinateUnit === 'metres' &&
+      !isWebMercator &&
+      !hasAreas &&
+      '未能从 GeoTIFF GeoKeys 核验线性单位为米；面积指标已留空。',
+    !raster.pixelIsArea &&
+      'GeoTIFF 声明 PixelIsPoint；中心/子像元覆盖统计仍按像元网格执行，面积解释需结合数据生产规范复核。',
     samples
       ? `fractional 模式采用每像元 ${samples} × ${samples} 个规则子样本估计覆盖率，属于确定性近似而非精确矢量裁切。`
       : 'center 模式按像元中心是否落入分区决定归属；边界混合像元未做面积拆分。',
@@ -171,7 +208,8 @@ export async function summarizeRasterByPolygons(root: string, args: JsonObject, 
   const { raster, band, affine, pixelArea, warnings, measured } = await withRaster(source, signal, async (raster) => {
     const band = raster.requireBand(args.band);
     const affine = rasterAffine(raster.directory);
-    const hasAreas = space.coordinateUnit === 'metres' && request.mode === 'planar-metres' && allowsMetres(raster.geoKeys);
+    const hasAreas =
+      space.coordinateUnit === 'metres' && request.mode === 'planar-metres' && allowsMetres(raster.geoKeys);
     const warnings = zonalWarnings(request, raster, hasAreas);
     const measured = await measureZones(raster, band, affine, zones, request);
     return { raster, band, affine, pixelArea: hasAreas ? affine.pixelArea : undefined, warnings, measured };
@@ -181,9 +219,16 @@ export async function summarizeRasterByPolygons(root: string, args: JsonObject, 
   const results = measured.map((zone) => zoneResult(zone, pixelArea));
   const map = mapText(
     {
-      features: results.map((result, index) => withAddedProperties(zones[index]!.feature, zoneProperties(result, request))),
+      features: results.map((result, index) =>
+        withAddedProperties(zones[index]!.feature, zoneProperties(result, request)),
+      ),
       operation: 'zonal-raster-statistics',
-      lineage: { crs: space.sourceCrs, coordinateUnit: space.coordinateUnit, zonesSha256: layer.sha256, rasterSha256: source.sha256 },
+      lineage: {
+        crs: space.sourceCrs,
+        coordinateUnit: space.coordinateUnit,
+        zonesSha256: layer.sha256,
+        rasterSha256: source.sha256,
+      },
       crs: space.sourceCrs,
     },
     '分区统计地图超过 64 MB，请分区处理。',
@@ -209,5 +254,11 @@ export async function summarizeRasterByPolygons(root: string, args: JsonObject, 
       '分区结果反映输入栅格分辨率与质量，不自动代表土壤真实性、法定地类或施肥处方。',
     ],
   };
-  return writeWithSummary(root, [{ path: request.outputPath, kind: 'map', content: map }], request.summaryPath, summary, signal);
+  return writeWithSummary(
+    root,
+    [{ path: request.outputPath, kind: 'map', content: map }],
+    request.summaryPath,
+    summary,
+    signal,
+  );
 }

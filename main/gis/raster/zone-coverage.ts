@@ -23,7 +23,8 @@ function snapped(coordinate: number): number {
 
 /** Highest last, so that a sweep pops them as it reaches them. */
 function edgesOf(zone: Polygonal, affine: RasterAffine, samplesPerAxis: number): Edge[] {
-  const toSampleSpace = ([x, y]: Position) => worldToPixel(affine, x, y).map((pixel) => snapped(pixel * samplesPerAxis - 0.5));
+  const toSampleSpace = ([x, y]: Position) =>
+    worldToPixel(affine, x, y).map((pixel) => snapped(pixel * samplesPerAxis - 0.5));
   const edges: Edge[] = [];
   for (const ring of polygonsOf(zone).flat()) {
     const points = ring.map(toSampleSpace);

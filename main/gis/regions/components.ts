@@ -44,20 +44,26 @@ function createUnionFind(size: number) {
 }
 
 /** One pass joins each pixel to its labelled neighbours, a second one numbers the sets. */
-export function labelComponents({ width, height, selected }: PixelMask, connectivity: Connectivity, signal?: StopSignal): Components {
+export function labelComponents(
+  { width, height, selected }: PixelMask,
+  connectivity: Connectivity,
+  signal?: StopSignal,
+): Components {
   const labels = new Int32Array(selected.length);
   const sets = createUnionFind(selected.length);
-  const join = (label: number, neighbour: number) => (label && neighbour && label !== neighbour ? sets.union(label, neighbour) : label || neighbour);
+  const join = (label: number, other: number) => (label && other ? sets.union(label, other) : label || other);
   let provisional = 0;
   for (let row = 0; row < height; row++) {
     throwIfStopped(signal);
     for (let column = 0, at = row * width; column < width; column++, at++) {
       if (!selected[at]) continue;
-      let label = column > 0 ? labels[at - 1]! : 0;
-      if (row > 0) label = join(label, labels[at - width]!);
-      if (row > 0 && connectivity === 8) {
-        if (column > 0) label = join(label, labels[at - width - 1]!);
-        if (column + 1 < width) label = join(label, labels[at - width + 1]!);
+      const left = column > 0 ? labels[at - 1]! : 0;
+      const up = row > 0 ? labels[at - width]! : 0;
+      const upLeft = row > 0 && column > 0 ? labels[at - width - 1]! : 0;
+      // Neighbours that touch each other have been joined already.
+      let label = upLeft ? left || up : join(left, up);
+      if (connectivity === 8 && !up && row > 0) {
+        label = join(label || upLeft, column + 1 < width ? labels[at - width + 1]! : 0);
       }
       labels[at] = label || sets.make(++provisional);
     }
@@ -66,7 +72,8 @@ export function labelComponents({ width, height, selected }: PixelMask, connecti
   const numbers = new Int32Array(provisional + 1);
   let count = 0;
   for (let at = 0; at < labels.length; at++) {
-    if (labels[at]) labels[at] = numbers[sets.find(labels[at]!)] ||= ++count;
+    const label = labels[at]!;
+    if (label) labels[at] = numbers[label] ||= numbers[sets.find(label)] ||= ++count;
   }
   return { labels, count };
 }

@@ -17,7 +17,11 @@ test.each([
   [8, ['region-00001 1/2 1px', 'region-00001 2/2 3px', 'region-00002 1/1 1px']],
 ])('pixels that meet at a corner under connectivity %i', async (connectivity, expected) => {
   const { root } = await extract(rasterOf(drawn('#...#', '.##..', '.#...')), { connectivity });
-  const parts = propertiesOf(root).map((part) => [part._vesk_region_id, [part._vesk_part, part._vesk_parts].join('/'), `${Number(part._vesk_pixels)}px`]);
+  const parts = propertiesOf(root).map((part) => [
+    part._vesk_region_id,
+    [part._vesk_part, part._vesk_parts].join('/'),
+    `${Number(part._vesk_pixels)}px`,
+  ]);
   expect(parts.map((words) => words.join(' '))).toEqual(expected);
 });
 

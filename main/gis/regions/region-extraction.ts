@@ -111,5 +111,11 @@ export async function extractAgriculturalRegions(root: string, args: JsonObject,
       '输出可用于研究分区和候选区筛选，但不能替代现场核查、土地权属调查、法定规划边界或行政审批。',
     ],
   };
-  return writeWithSummary(root, [{ path: request.outputPath, kind: 'map', content: map }], request.summaryPath, summary, signal);
+  return writeWithSummary(
+    root,
+    [{ path: request.outputPath, kind: 'map', content: map }],
+    request.summaryPath,
+    summary,
+    signal,
+  );
 }

@@ -22,7 +22,11 @@ function readQualityGate({ qualityPath, qualityBand, minimumQuality }: JsonObjec
     throw new Error('qualityBand/minimumQuality 只能在提供 qualityPath 时使用。');
   }
   // The band is checked once the raster is open.
-  return { path: asText(qualityPath), band: qualityBand ?? 1, minimumQuality: finiteParameter(minimumQuality, 0, 'minimumQuality') };
+  return {
+    path: asText(qualityPath),
+    band: qualityBand ?? 1,
+    minimumQuality: finiteParameter(minimumQuality, 0, 'minimumQuality'),
+  };
 }
 
 export async function readRegionRequest(root: string, args: JsonObject) {
@@ -35,7 +39,11 @@ export async function readRegionRequest(root: string, args: JsonObject) {
   const threshold = readThreshold(args);
   const connectivity = args.connectivity ?? 8;
   if (!isOneOf([4, 8], connectivity)) throw new Error('connectivity 必须是 4 或 8。');
-  const minimumAreaHectares = checkedNumber(args.minimumAreaHectares ?? 0, 'minimumAreaHectares 不能为负。', (area) => area >= 0);
+  const minimumAreaHectares = checkedNumber(
+    args.minimumAreaHectares ?? 0,
+    'minimumAreaHectares 不能为负。',
+    (area) => area >= 0,
+  );
   const maximumRegions = integerWithin(
     args.maximumRegions ?? DEFAULT_MAXIMUM_REGIONS,
     1,
@@ -45,5 +53,16 @@ export async function readRegionRequest(root: string, args: JsonObject) {
   const quality = readQualityGate(args);
   const inputPaths = quality ? [inputPath, quality.path] : [inputPath];
   await requireInputsApart(root, inputPaths, [outputPath, summaryPath], '区域提取输入不能与输出使用同一路径。');
-  return { inputPath, outputPath, summaryPath, space, band, threshold, quality, connectivity, minimumAreaHectares, maximumRegions };
+  return {
+    inputPath,
+    outputPath,
+    summaryPath,
+    space,
+    band,
+    threshold,
+    quality,
+    connectivity,
+    minimumAreaHectares,
+    maximumRegions,
+  };
 }

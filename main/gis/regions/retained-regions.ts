@@ -24,7 +24,11 @@ export interface Region {
 }
 
 /** By component label. There can be millions of components, so only those that stay get a record. */
-function retainComponents({ labels, count }: Components, pixelArea: number, request: RegionRequest): Map<number, Region> {
+function retainComponents(
+  { labels, count }: Components,
+  pixelArea: number,
+  request: RegionRequest,
+): Map<number, Region> {
   const sizes = new Int32Array(count + 1);
   for (let at = 0; at < labels.length; at++) sizes[labels[at]!]!++;
   const minimumArea = request.minimumAreaHectares * SQUARE_METRES_PER_HECTARE;
@@ -32,7 +36,8 @@ function retainComponents({ labels, count }: Components, pixelArea: number, requ
   for (let label = 1; label <= count; label++) {
     if (sizes[label]! * pixelArea + AREA_TOLERANCE_SQUARE_METRES >= minimumArea) retained.push(label);
   }
-  if (retained.length === 0) throw new Error(`共识别 ${count} 个连通域，但均小于 minimumAreaHectares=${request.minimumAreaHectares}。`);
+  if (retained.length === 0)
+    throw new Error(`共识别 ${count} 个连通域，但均小于 minimumAreaHectares=${request.minimumAreaHectares}。`);
   if (retained.length > request.maximumRegions) {
     throw new Error(
       `阈值后保留 ${grouped(retained.length)} 个区域，超过 maximumRegions=${grouped(request.maximumRegions)}；请提高最小面积/阈值或显式扩大上限。`,
@@ -68,14 +73,22 @@ function measureRuns(regions: Map<number, Region>, labels: Int32Array, scores: F
     const region = regions.get(labels[start]!);
     if (!region) continue;
     if (++runs > MAX_REGION_RUNS) {
-      throw new Error(`区域边界行段超过 ${grouped(MAX_REGION_RUNS)}；结果过于碎片化，请提高最小面积或先进行有依据的栅格平滑。`);
+      throw new Error(
+        `区域边界行段超过 ${grouped(MAX_REGION_RUNS)}；结果过于碎片化，请提高最小面积或先进行有依据的栅格平滑。`,
+      );
     }
     addRun(region, scores, start, end);
   }
   return runs;
 }
 
-export function findRegions(grid: CommonGrid, selected: Uint8Array, scores: Float64Array, request: RegionRequest, signal?: StopSignal) {
+export function findRegions(
+  grid: CommonGrid,
+  selected: Uint8Array,
+  scores: Float64Array,
+  request: RegionRequest,
+  signal?: StopSignal,
+) {
   const mask = { ...grid, selected };
   const components = labelComponents(mask, request.connectivity, signal);
   const regions = retainComponents(components, grid.affine.pixelArea, request);

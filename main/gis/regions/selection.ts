@@ -12,9 +12,12 @@ function checkedGridOf(raster: Raster, { band, space }: RegionRequest): CommonGr
   if (band > raster.bands) throw new Error(`band=${band}，但区域提取栅格只有 ${raster.bands} 个波段。`);
   rasterCrsWarnings(space.sourceCrs, raster.crs);
   if (!allowsMetres(raster.geoKeys)) throw new Error('区域提取栅格 GeoKeys 未确认线性单位为米。');
-  if (!raster.pixelIsArea) throw new Error('区域提取需要 PixelIsArea 栅格，不能把 PixelIsPoint 采样格点直接解释为连续地块面积。');
+  if (!raster.pixelIsArea)
+    throw new Error('区域提取需要 PixelIsArea 栅格，不能把 PixelIsPoint 采样格点直接解释为连续地块面积。');
   if (raster.pixels > MAX_REGION_PIXELS) {
-    throw new Error(`农业区域提取单次最多处理 ${grouped(MAX_REGION_PIXELS)} 像元；当前为 ${grouped(raster.pixels)}。请先裁剪研究区。`);
+    throw new Error(
+      `农业区域提取单次最多处理 ${grouped(MAX_REGION_PIXELS)} 像元；当前为 ${grouped(raster.pixels)}。请先裁剪研究区。`,
+    );
   }
   return commonGridOf(raster);
 }
@@ -58,7 +61,12 @@ async function applyQualityGate(raster: Raster, gate: NonNullable<RegionRequest[
   return excluded;
 }
 
-export async function selectPixels(root: string, request: RegionRequest, cache: RasterSourceCache, signal?: StopSignal) {
+export async function selectPixels(
+  root: string,
+  request: RegionRequest,
+  cache: RasterSourceCache,
+  signal?: StopSignal,
+) {
   const source = await rasterSourceIdentity(root, request.inputPath, cache);
   const { raster, grid, scores } = await withRaster(source, signal, async (raster) => ({
     raster,
@@ -68,10 +76,14 @@ export async function selectPixels(root: string, request: RegionRequest, cache: 
   const { selected, counts } = applyThreshold(raster, scores, request);
   const { quality } = request;
   if (quality) {
-    counts.qualityExcludedPixels = await withRaster(await rasterSourceIdentity(root, quality.path, cache), signal, (gate) => {
-      assertSameRasterGrid(grid, gate, request.space.sourceCrs, '质量/完整度栅格');
-      return applyQualityGate(gate, quality, selected);
-    });
+    counts.qualityExcludedPixels = await withRaster(
+      await rasterSourceIdentity(root, quality.path, cache),
+      signal,
+      (gate) => {
+        assertSameRasterGrid(grid, gate, request.space.sourceCrs, '质量/完整度栅格');
+        return applyQualityGate(gate, quality, selected);
+      },
+    );
     counts.selectedPixels -= counts.qualityExcludedPixels;
   }
   if (counts.selectedPixels === 0) throw new Error('给定分数、质量和 NoData 条件下没有可提取像元。');

@@ -1,5 +1,12 @@
 import { asRecord, type JsonObject } from '../../../contracts/values.ts';
-import { checkedNumber, finiteParameter, integerWithin, isAbsent, listWithin, nonBlankText } from '../frame/arguments.ts';
+import {
+  checkedNumber,
+  finiteParameter,
+  integerWithin,
+  isAbsent,
+  listWithin,
+  nonBlankText,
+} from '../frame/arguments.ts';
 import { grouped } from '../frame/limits.ts';
 
 const MAX_ALLOWED_VALUES = 10_000;
@@ -24,8 +31,14 @@ function readValues(fields: JsonObject, name: string): Rule {
   const refusal = `${name}需要 1–${grouped(MAX_ALLOWED_VALUES)} 个有限 allowedValues。`;
   return {
     rule: 'values',
-    allowedValues: listWithin(fields.allowedValues, 1, MAX_ALLOWED_VALUES, refusal).map((value) => checkedNumber(value, refusal)),
-    valueTolerance: checkedNumber(fields.valueTolerance ?? 0, `${name}的 valueTolerance 不能为负。`, (tolerance) => tolerance >= 0),
+    allowedValues: listWithin(fields.allowedValues, 1, MAX_ALLOWED_VALUES, refusal).map((value) =>
+      checkedNumber(value, refusal),
+    ),
+    valueTolerance: checkedNumber(
+      fields.valueTolerance ?? 0,
+      `${name}的 valueTolerance 不能为负。`,
+      (tolerance) => tolerance >= 0,
+    ),
   };
 }
 

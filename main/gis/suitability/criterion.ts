@@ -1,5 +1,12 @@
 import { asRecord } from '../../../contracts/values.ts';
-import { checkedNumber, finiteParameter, integerWithin, lenientNumber, listWithin, nonBlankText } from '../frame/arguments.ts';
+import {
+  checkedNumber,
+  finiteParameter,
+  integerWithin,
+  lenientNumber,
+  listWithin,
+  nonBlankText,
+} from '../frame/arguments.ts';
 
 const MAX_CURVE_NODES = 16;
 export const MAX_SCORE = 100;
@@ -13,7 +20,12 @@ export type Criterion = ReturnType<typeof readCriterion>;
 
 export function validateScoreCurve(curve: unknown, name: string): CurveNode[] {
   const nodes: CurveNode[] = [];
-  for (const node of listWithin(curve, 2, MAX_CURVE_NODES, `${name}的 scoreCurve 必须包含 2–${MAX_CURVE_NODES} 个评分节点。`)) {
+  for (const node of listWithin(
+    curve,
+    2,
+    MAX_CURVE_NODES,
+    `${name}的 scoreCurve 必须包含 2–${MAX_CURVE_NODES} 个评分节点。`,
+  )) {
     const value = lenientNumber(asRecord(node).value);
     const score = lenientNumber(asRecord(node).score);
     if (!Number.isFinite(value) || !(score >= 0 && score <= MAX_SCORE)) {

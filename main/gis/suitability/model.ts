@@ -43,13 +43,33 @@ export async function readSuitabilityModel(root: string, args: JsonObject) {
   const outputs = { 适宜性栅格输出: outputPath, 权重完整度栅格输出: completenessPath, 审计输出: summaryPath };
   await requireDifferentPaths(root, outputs);
   const space = requireProjectedMetres(args, '多源农业适宜性分析');
-  const criterionEntries = listWithin(args.criteria, 2, MAX_SUITABILITY_CRITERIA, `criteria 必须包含 2–${MAX_SUITABILITY_CRITERIA} 个显式指标。`);
-  const constraintEntries = listWithin(args.constraints ?? [], 0, MAX_SUITABILITY_CONSTRAINTS, `constraints 最多 ${MAX_SUITABILITY_CONSTRAINTS} 项。`);
+  const criterionEntries = listWithin(
+    args.criteria,
+    2,
+    MAX_SUITABILITY_CRITERIA,
+    `criteria 必须包含 2–${MAX_SUITABILITY_CRITERIA} 个显式指标。`,
+  );
+  const constraintEntries = listWithin(
+    args.constraints ?? [],
+    0,
+    MAX_SUITABILITY_CONSTRAINTS,
+    `constraints 最多 ${MAX_SUITABILITY_CONSTRAINTS} 项。`,
+  );
   const policies = readPolicies(args);
   const criteria = readCriteria(criterionEntries);
   const constraints = constraintEntries.map(readConstraint);
   const inputPaths = [...criteria, ...constraints].map(({ inputPath }) => inputPath);
   await requireInputsApart(root, inputPaths, Object.values(outputs), '适宜性输入不能与任何输出使用同一路径。');
   const totalWeight = criteria.reduce((sum, { weight }) => sum + weight, 0);
-  return { outputPath, completenessPath, summaryPath, space, ...policies, criteria, constraints, inputPaths, totalWeight };
+  return {
+    outputPath,
+    completenessPath,
+    summaryPath,
+    space,
+    ...policies,
+    criteria,
+    constraints,
+    inputPaths,
+    totalWeight,
+  };
 }

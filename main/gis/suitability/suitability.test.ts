@@ -12,7 +12,10 @@ const FILES = {
   'shifted.tif': rasterOf([[1, 1, 1, 1]], { affine: [10, 0, 5, 0, -10, 0] }),
   'points.tif': rasterOf([[1, 1, 1, 1]], { geoKeys: { 1025: 2, 3072: 4547, 3076: 9001 } }),
 };
-const IDENTITY = [{ value: 0, score: 0 }, { value: '100', score: 100 }];
+const IDENTITY = [
+  { value: 0, score: 0 },
+  { value: '100', score: 100 },
+];
 
 function criterion(inputPath: string, more: object = {}) {
   return { inputPath, label: inputPath, unit: '分', band: 1, weight: 1, scoreCurve: IDENTITY, ...more };
@@ -40,20 +43,29 @@ test('a curve is followed between its nodes and clamped or dropped beyond them',
 
 test('"strict" scores only complete pixels, and each weight is perturbed alone', async () => {
   const { summary, scores, completeness } = await build({});
-  expect([scores, completeness]).toEqual([[60, NONE, NONE, 60], [1, 0.5, 0.5, 1]]);
+  expect([scores, completeness]).toEqual([
+    [60, NONE, NONE, 60],
+    [1, 0.5, 0.5, 1],
+  ]);
   expect(summary.quality).toMatchObject({ validSuitabilityPixels: 2, insufficientWeightPixels: 2 });
-  for (const { maximumAbsoluteScoreChange } of summary.sensitivity) expect(maximumAbsoluteScoreChange.mean).toBeCloseTo(20 / 19, 9);
+  for (const { maximumAbsoluteScoreChange } of summary.sensitivity)
+    expect(maximumAbsoluteScoreChange.mean).toBeCloseTo(20 / 19, 9);
 });
 
 test('"strict" accepts twelve weights of a twelfth', async () => {
-  const criteria = Array.from({ length: 12 }, (_, index) => criterion('a.tif', { label: `指标${index}`, weight: 1 / 12 }));
+  const criteria = Array.from({ length: 12 }, (_, index) =>
+    criterion('a.tif', { label: `指标${index}`, weight: 1 / 12 }),
+  );
   expect((await build({ criteria })).scores).toEqual([80, 80, NONE, 80]);
 });
 
 test('"renormalize" scores a pixel that has three quarters of the weight', async () => {
   const criteria = [criterion('a.tif', { weight: 3 }), criterion('A.tiff')];
   const { scores, completeness } = await build({ criteria, missingPolicy: 'renormalize' });
-  expect([scores, completeness]).toEqual([[70, 80, NONE, 70], [1, 0.75, 0.25, 1]]);
+  expect([scores, completeness]).toEqual([
+    [70, 80, NONE, 70],
+    [1, 0.75, 0.25, 1],
+  ]);
 });
 
 test.each([

@@ -5,7 +5,13 @@ import { reportHead, sha256Of, warningsOf } from '../frame/report.ts';
 import type { CompletedStats } from '../frame/statistics.ts';
 import type { StopSignal } from '../frame/stop-signal.ts';
 import { allowsMetres } from '../raster/geo-keys.ts';
-import { assertSameRasterGrid, type CommonGrid, commonGridOf, georeferenceMembers, rasterCrsWarnings } from '../raster/grid.ts';
+import {
+  assertSameRasterGrid,
+  type CommonGrid,
+  commonGridOf,
+  georeferenceMembers,
+  rasterCrsWarnings,
+} from '../raster/grid.ts';
 import { type Raster, withRaster } from '../raster/raster.ts';
 import { assertRasterSourcesUnchanged, type RasterSourceCache, rasterSourceIdentity } from '../raster/source.ts';
 import type { Constraint } from './constraint.ts';
@@ -46,7 +52,8 @@ export async function buildAgriculturalSuitability(root: string, args: JsonObjec
       const name = `${noun}“${input.label}”`;
       await withRaster(await sourceOf(input.inputPath), signal, async (raster) => {
         gridWarnings.push(...assertSameRasterGrid(grid, raster, space.sourceCrs, name));
-        if (input.band > raster.bands) throw new Error(`${name}的 band=${input.band}，但源栅格只有 ${raster.bands} 个波段。`);
+        if (input.band > raster.bands)
+          throw new Error(`${name}的 band=${input.band}，但源栅格只有 ${raster.bands} 个波段。`);
         reports.push(await pass(raster, input));
       });
     }
@@ -55,14 +62,22 @@ export async function buildAgriculturalSuitability(root: string, args: JsonObjec
 
   const overlay = new WeightedOverlay(model, first);
   const criteria = await runPass('指标', model.criteria, (raster, input) => overlay.addCriterion(raster, input));
-  const constraints = await runPass('硬约束', model.constraints, (raster, input) => overlay.applyConstraint(raster, input));
+  const constraints = await runPass('硬约束', model.constraints, (raster, input) =>
+    overlay.applyConstraint(raster, input),
+  );
   const { scoreStatistics, completenessStatistics, quality } = overlay.combine();
-  const sensitivity = await runPass('指标', model.criteria, (raster, input) => overlay.measureSensitivity(raster, input));
+  const sensitivity = await runPass('指标', model.criteria, (raster, input) =>
+    overlay.measureSensitivity(raster, input),
+  );
   const meanChange = (record: (typeof sensitivity)[number]) => record.maximumAbsoluteScoreChange.mean ?? 0;
   await assertRasterSourcesUnchanged(cache);
 
   const scores: Output = { path: model.outputPath, kind: 'suitability', content: overlay.suitability.bytes };
-  const completeness: Output = { path: model.completenessPath, kind: 'completeness', content: overlay.completeness.bytes };
+  const completeness: Output = {
+    path: model.completenessPath,
+    kind: 'completeness',
+    content: overlay.completeness.bytes,
+  };
   const described = ({ path, content }: Output, maximum: number, statistics: CompletedStats) => ({
     path,
     bytes: content.length,
@@ -81,15 +96,23 @@ export async function buildAgriculturalSuitability(root: string, args: JsonObjec
       hardConstraints: 'logical AND; a pixel rejected by any constraint is excluded',
       sensitivity: `one-at-a-time criterion weight ±${model.sensitivityFraction * 100}% with all score curves fixed`,
     },
-    georeference: { ...georeferenceMembers(space, first, affine), pixelIsArea, pixelAreaSquareMetres: pixelIsArea ? affine.pixelArea : undefined },
+    georeference: {
+      ...georeferenceMembers(space, first, affine),
+      pixelIsArea,
+      pixelAreaSquareMetres: pixelIsArea ? affine.pixelArea : undefined,
+    },
     grid: { width, height, pixels },
     criteria,
     constraints,
-    outputs: { suitability: described(scores, MAX_SCORE, scoreStatistics), weightCompleteness: described(completeness, 1, completenessStatistics) },
+    outputs: {
+      suitability: described(scores, MAX_SCORE, scoreStatistics),
+      weightCompleteness: described(completeness, 1, completenessStatistics),
+    },
     quality,
     sensitivity: sensitivity.toSorted((one, other) => meanChange(other) - meanChange(one)),
     warnings: warningsOf(
-      !grid.embeddedCrs && `共同网格未提供可直接识别的 EPSG；本次依据显式 sourceCrs“${space.sourceCrs}”运行，并保留该风险。`,
+      !grid.embeddedCrs &&
+        `共同网格未提供可直接识别的 EPSG；本次依据显式 sourceCrs“${space.sourceCrs}”运行，并保留该风险。`,
       !pixelIsArea && '共同网格声明 PixelIsPoint；适宜性评分仍按采样格点计算，但不能直接把像元数量解释为覆盖面积。',
       ...distinct(gridWarnings),
       '评分曲线、权重、硬约束和缺失策略均来自显式输入；Quillfen 未调用地区或作物默认值。',

@@ -126,7 +126,10 @@ export class WeightedOverlay {
   }
 
   /** How far the scores move when this criterion's weight alone is raised or lowered. */
-  async measureSensitivity(raster: Raster, { label, band, weight, scale, offset, scoreCurve, outsideCurve }: Criterion) {
+  async measureSensitivity(
+    raster: Raster,
+    { label, band, weight, scale, offset, scoreCurve, outsideCurve }: Criterion,
+  ) {
     const { state, weightedSum, availableWeight } = this;
     const suitability = this.suitability.values;
     const delta = weight * this.model.sensitivityFraction;
@@ -142,6 +145,10 @@ export class WeightedOverlay {
         changes.add(pixel, Math.max(Math.abs(increased - base), Math.abs(decreased - base)));
       }
     });
-    return { label, weightPerturbationFraction: this.model.sensitivityFraction, maximumAbsoluteScoreChange: changes.completed() };
+    return {
+      label,
+      weightPerturbationFraction: this.model.sensitivityFraction,
+      maximumAbsoluteScoreChange: changes.completed(),
+    };
   }
 }

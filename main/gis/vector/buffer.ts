@@ -8,7 +8,16 @@ import { reportHead, sha256Of, warningsOf } from '../frame/report.ts';
 import { type StopSignal, throwIfStopped } from '../frame/stop-signal.ts';
 import { explainingFailure, type GeometryEngine, INVALID_GEOMETRY, withGeometryEngine } from './geometry-engine.ts';
 import { countPositions, hasCoordinates, isWellFormed, type Polygonal, withoutBbox } from './geometry.ts';
-import { assertGeoJsonSourceUnchanged, type Feature, featureIdentifier, geometryOf, layerSource, parseGeoJson, valueAsText, withAddedProperties } from './layer.ts';
+import {
+  assertGeoJsonSourceUnchanged,
+  type Feature,
+  featureIdentifier,
+  geometryOf,
+  layerSource,
+  parseGeoJson,
+  valueAsText,
+  withAddedProperties,
+} from './layer.ts';
 import { mapText } from './map-text.ts';
 import { planarPolygonArea } from './measures.ts';
 import { featureName, invalidGeometryPolicyOf, skipReason, UnusableFeature } from './unusable-feature.ts';
@@ -72,7 +81,8 @@ class BufferedLayer {
     if (!isWellFormed(source)) throw new UnusableFeature(INVALID_GEOMETRY);
     const shape = this.engine.readValid(source);
     if (!shape) throw new UnusableFeature(INVALID_GEOMETRY);
-    if (source.type === 'Polygon' || source.type === 'MultiPolygon') this.sourcePolygonArea += planarPolygonArea(source);
+    if (source.type === 'Polygon' || source.type === 'MultiPolygon')
+      this.sourcePolygonArea += planarPolygonArea(source);
 
     const { distanceMetres, quadrantSegments } = this.parameters;
     const buffer = this.engine.write(this.engine.buffer(shape, distanceMetres, quadrantSegments));
@@ -122,7 +132,12 @@ export async function bufferGeoJson(root: string, args: JsonObject, signal?: Sto
   );
   const summary = {
     ...reportHead('projected vector buffer'),
-    source: { ...layerSource(layer), crs: space.sourceCrs, coordinateUnit: space.coordinateUnit, features: layer.features.length },
+    source: {
+      ...layerSource(layer),
+      crs: space.sourceCrs,
+      coordinateUnit: space.coordinateUnit,
+      features: layer.features.length,
+    },
     parameters,
     output: {
       path: outputPath,

@@ -6,8 +6,7 @@ export type Position = [x: number, y: number, ...furtherOrdinates: number[]];
 export type Polygon = { type: 'Polygon'; coordinates: Position[][] };
 export type Polygonal = Polygon | { type: 'MultiPolygon'; coordinates: Position[][][] };
 export type Lineal =
-  | { type: 'LineString'; coordinates: Position[] }
-  | { type: 'MultiLineString'; coordinates: Position[][] };
+  { type: 'LineString'; coordinates: Position[] } | { type: 'MultiLineString'; coordinates: Position[][] };
 export type Geometry =
   | { type: 'Point'; coordinates: Position }
   | { type: 'MultiPoint'; coordinates: Position[] }
@@ -92,24 +91,19 @@ export function withoutBbox({ bbox: _bbox, ...members }: JsonObject): JsonObject
   return members;
 }
 
-function transformPositions(value: unknown, transform: (position: Position) => Position): unknown {
-  if (isPosition(value)) return transform(value);
-  if (!Array.isArray(value)) return value;
-  // A pair such as ["114", "30"] must not stay untransformed among transformed positions.
-  if (value.length > 0 && !value.some(Array.isArray)) return transform([Number.NaN, Number.NaN]);
-  return value.map((member) => transformPositions(member, transform));
+function movePositions(value: unknown, move: (position: Position) => void): void {
+  if (isPosition(value)) return move(value);
+  if (!Array.isArray(value)) return;
+  // A pair such as ["114", "30"] must not stay as it is among moved positions.
+  if (value.length > 0 && !value.some(Array.isArray)) return move([Number.NaN, Number.NaN]);
+  for (const member of value) movePositions(member, move);
 }
 
-export function transformGeometry(geometry: JsonObject, transform: (position: Position) => Position): JsonObject {
-  const transformed = withoutBbox(geometry);
-  if (geometry.type === 'GeometryCollection') {
-    transformed.geometries = asList(geometry.geometries).map((member) =>
-      isRecord(member) ? transformGeometry(member, transform) : member,
-    );
-  } else {
-    transformed.coordinates = transformPositions(geometry.coordinates, transform);
-  }
-  return transformed;
+/** In place: a second copy of millions of positions would keep the garbage collector busy for seconds. */
+export function transformGeometry(geometry: JsonObject, move: (position: Position) => void): void {
+  delete geometry.bbox;
+  if (geometry.type !== 'GeometryCollection') return movePositions(geometry.coordinates, move);
+  for (const member of asList(geometry.geometries)) transformGeometry(asRecord(member), move);
 }
 
 export function geometryBbox(geometry: Geometry): Bbox {

@@ -20,5 +20,7 @@ export function createGridIndex<Item extends { bbox: Bbox }>(items: Item[], exte
     }
   }
   return ([x, y]: Position): Item[] =>
-    cells[rowOf(y) * side + columnOf(x)]!.filter(({ bbox }) => x >= bbox[0] && y >= bbox[1] && x <= bbox[2] && y <= bbox[3]);
+    cells[rowOf(y) * side + columnOf(x)]!.filter(
+      ({ bbox }) => x >= bbox[0] && y >= bbox[1] && x <= bbox[2] && y <= bbox[3],
+    );
 }

@@ -7,7 +7,15 @@ import { EXTENSIONS, requireDifferentPaths, requireExtension } from '../frame/pa
 import { reportHead, warningsOf } from '../frame/report.ts';
 import { type StopSignal, throwIfStopped } from '../frame/stop-signal.ts';
 import { type GeometryEngine, withGeometryEngine } from './geometry-engine.ts';
-import { type Bbox, countPositions, finitePosition, type Geometry, geometryBbox, isOnGlobe, mergeBbox } from './geometry.ts';
+import {
+  type Bbox,
+  countPositions,
+  finitePosition,
+  type Geometry,
+  geometryBbox,
+  isOnGlobe,
+  mergeBbox,
+} from './geometry.ts';
 import { type Feature, featureIdentifier, geometryOf, layerSource, parseGeoJson, valueAsText } from './layer.ts';
 import { geodesicLineLength, geodesicPolygonArea, planarLineLength, planarPolygonArea } from './measures.ts';
 
@@ -115,11 +123,15 @@ export async function analyzeGeoJson(root: string, args: JsonObject, signal?: St
     propertySchema: propertySchemaOf(layer.features),
     metrics: measureGeometries(found.valid, mode),
     warnings: warningsOf(
-      mode === 'disabled-web-mercator' && 'EPSG:3857/Web Mercator 仅适合显示，本报告未计算面积或长度；请先重投影到当地等积或合适投影坐标系。',
-      mode === 'geodesic' && '面积和长度使用地球曲面近似；正式国土调查、确权或工程量计算应使用项目指定的当地投影坐标系与精度规范。',
-      invalidIndexes.length > 0 && `${invalidIndexes.length} 个要素未通过 OGC 几何有效性检查，已排除在面积/长度统计之外。`,
+      mode === 'disabled-web-mercator' &&
+        'EPSG:3857/Web Mercator 仅适合显示，本报告未计算面积或长度；请先重投影到当地等积或合适投影坐标系。',
+      mode === 'geodesic' &&
+        '面积和长度使用地球曲面近似；正式国土调查、确权或工程量计算应使用项目指定的当地投影坐标系与精度规范。',
+      invalidIndexes.length > 0 &&
+        `${invalidIndexes.length} 个要素未通过 OGC 几何有效性检查，已排除在面积/长度统计之外。`,
       nullIndexes.length > 0 && `${nullIndexes.length} 个要素缺少几何。`,
-      duplicateIds.length > 0 && `标识字段存在重复值，示例：${duplicateIds.slice(0, MAX_DUPLICATE_EXAMPLES).join('、')}。`,
+      duplicateIds.length > 0 &&
+        `标识字段存在重复值，示例：${duplicateIds.slice(0, MAX_DUPLICATE_EXAMPLES).join('、')}。`,
     ),
     limitations: [
       '本工具检查 GeoJSON 结构、坐标有限性与 OGC 几何有效性，不替代法定测绘成果验收。',

@@ -13,6 +13,7 @@ export interface MapContent {
 }
 
 const FEATURE_LIST_START = '"features": [';
+const MAX_CHARACTER_BYTES = 4;
 
 function crsMemberOf(crs = '') {
   const code = normalizedCrs(crs);
@@ -29,20 +30,27 @@ function featureText(feature: Feature, sizeRefusal: string): string {
   }
 }
 
-/** The text of a map. It is built feature by feature, so that an oversized one fails long before it is complete. */
-export function mapText({ features, operation, lineage, crs }: MapContent, sizeRefusal: string): string {
+/**
+ * The text of a map in UTF-8. Each feature goes straight into the bytes, so that an oversized map fails long before it
+ * is complete, and tens of megabytes are encoded once for both the hash and the file.
+ */
+export function mapText({ features, operation, lineage, crs }: MapContent, sizeRefusal: string): Buffer {
   const quillfen = { operation, createdAt: now(), ...lineage };
   const frame = jsonText({ type: 'FeatureCollection', features: [], quillfen, crs: crsMemberOf(crs) });
-  if (features.length === 0) return frame;
   const listStart = frame.indexOf(FEATURE_LIST_START) + FEATURE_LIST_START.length;
-  const tail = `\n  ${frame.slice(listStart)}`;
-  const commas = features.length - 1;
-  let bytes = listStart + commas + Buffer.byteLength(tail);
-  const texts = features.map((feature) => {
-    const text = featureText(feature, sizeRefusal);
-    bytes += Buffer.byteLength(text);
-    if (bytes > MAX_GEOJSON_BYTES) throw new Error(sizeRefusal);
-    return text;
-  });
-  return frame.slice(0, listStart) + texts.join(',') + tail;
+  // Memory that is never touched costs nothing.
+  const bytes = Buffer.allocUnsafeSlow(MAX_GEOJSON_BYTES + MAX_CHARACTER_BYTES);
+  let length = 0;
+  function append(text: string): void {
+    length += bytes.write(text, length);
+    if (length > MAX_GEOJSON_BYTES) throw new Error(sizeRefusal);
+  }
+
+  append(frame.slice(0, listStart));
+  for (const [index, feature] of features.entries()) {
+    append(featureText(feature, sizeRefusal));
+    append(index < features.length - 1 ? ',' : '\n  ');
+  }
+  append(frame.slice(listStart));
+  return bytes.subarray(0, length);
 }

@@ -33,7 +33,12 @@ async function readRequest(root: string, args: JsonObject) {
   const overlayPath = requireExtension(args.overlayPath, EXTENSIONS.layer, '覆盖面输入');
   const outputPath = requireExtension(args.outputPath, EXTENSIONS.map, '叠加矢量输出');
   const summaryPath = requireExtension(args.summaryPath, EXTENSIONS.report, '叠加审计输出');
-  await requireDifferentPaths(root, { 主体输入: subjectPath, 覆盖输入: overlayPath, 矢量输出: outputPath, 审计输出: summaryPath });
+  await requireDifferentPaths(root, {
+    主体输入: subjectPath,
+    覆盖输入: overlayPath,
+    矢量输出: outputPath,
+    审计输出: summaryPath,
+  });
   const space = requireProjectedMetres(args, '面叠加分析');
   const { operation } = args;
   if (!isOneOf(OPERATIONS, operation)) throw new Error('operation 必须是 intersection 或 difference。');
@@ -115,7 +120,8 @@ export async function overlayGeoJsonPolygons(root: string, args: JsonObject, sig
     warnings: warningsOf(
       skipped.length > 0 && `${skipped.length} 个输入要素按 skip 策略排除；详见 skipped。`,
       zeroAreaResults > 0 && `${zeroAreaResults} 个候选结果仅接触、为空或面积极小，未输出为面要素。`,
-      operation === 'intersection' && '相交结果为逐主体—逐覆盖配对；若覆盖图层内部存在重叠，输出面积之和会重复计算重叠部分。',
+      operation === 'intersection' &&
+        '相交结果为逐主体—逐覆盖配对；若覆盖图层内部存在重叠，输出面积之和会重复计算重叠部分。',
     ),
     limitations: [
       '叠加使用显式同一米制投影 CRS 的平面 OGC 拓扑；未自动猜测或仅改写 CRS 标签。自定义 CRS 的定义、适用范围和形变仍需专业核验。',

@@ -10,7 +10,15 @@ import { type StopSignal, throwIfStopped } from '../frame/stop-signal.ts';
 import { type GeometryEngine, INVALID_GEOMETRY, withGeometryEngine } from './geometry-engine.ts';
 import { type Bbox, geometryBbox, isPolygonType, isWellFormed, mergeBbox, type Position } from './geometry.ts';
 import { createGridIndex } from './grid-index.ts';
-import { type Feature, featureIdentifier, geometryOf, numericProperty, parseGeoJson, stringProperty, withAddedProperties } from './layer.ts';
+import {
+  type Feature,
+  featureIdentifier,
+  geometryOf,
+  numericProperty,
+  parseGeoJson,
+  stringProperty,
+  withAddedProperties,
+} from './layer.ts';
 import { mapText } from './map-text.ts';
 
 const MAX_LISTED_POINTS = 500;
@@ -94,7 +102,9 @@ function assignPoints(points: SamplePoint[], zones: Zone[], overlapPolicy: unkno
     }
   }
   if (overlapPolicy === 'error' && conflictCount > 0) {
-    const examples = conflicts.slice(0, MAX_CONFLICT_EXAMPLES).map(({ pointId, polygonIds }) => `${pointId}→${polygonIds.join('/')}`);
+    const examples = conflicts
+      .slice(0, MAX_CONFLICT_EXAMPLES)
+      .map(({ pointId, polygonIds }) => `${pointId}→${polygonIds.join('/')}`);
     throw new Error(
       `${conflictCount} 个点同时落入多个面。已停止输出；请修复重叠面，或明确选择 first/all 策略。冲突示例：${examples.join('；')}`,
     );
@@ -129,7 +139,12 @@ export async function spatialJoinPointsToPolygons(root: string, args: JsonObject
   const polygonsPath = requireExtension(args.polygonsPath, EXTENSIONS.layer, '分区面输入');
   const outputPath = requireExtension(args.outputPath, EXTENSIONS.map, '空间汇总地图输出');
   const summaryPath = requireExtension(args.summaryPath, EXTENSIONS.report, '空间汇总审计输出');
-  await requireDifferentPaths(root, { 采样点输入: pointsPath, 分区面输入: polygonsPath, 地图输出: outputPath, 审计输出: summaryPath });
+  await requireDifferentPaths(root, {
+    采样点输入: pointsPath,
+    分区面输入: polygonsPath,
+    地图输出: outputPath,
+    审计输出: summaryPath,
+  });
   const space = declaredSpace(args);
   // Nothing is measured here, but a CRS that contradicts its unit is refused all the same.
   metricMode(space);
@@ -177,8 +192,15 @@ export async function spatialJoinPointsToPolygons(root: string, args: JsonObject
     },
     unmatchedPointIds: unmatchedIds.slice(0, MAX_LISTED_POINTS),
     overlapConflicts: conflicts,
-    zones: zones.map((zone) => ({ id: zone.id, pointCount: pointCountOf(zone), ...(fields.value ? completedStats(zone.values) : {}) })),
-    limitations: ['点面关系按输入坐标直接计算；两层必须具有相同、已核验的 CRS。', '边界点处理和重叠面策略已显式记录，避免静默重复计数。'],
+    zones: zones.map((zone) => ({
+      id: zone.id,
+      pointCount: pointCountOf(zone),
+      ...(fields.value ? completedStats(zone.values) : {}),
+    })),
+    limitations: [
+      '点面关系按输入坐标直接计算；两层必须具有相同、已核验的 CRS。',
+      '边界点处理和重叠面策略已显式记录，避免静默重复计数。',
+    ],
   };
   return writeWithSummary(root, [{ path: outputPath, kind: 'map', content: map }], summaryPath, summary, signal);
 }

@@ -7,8 +7,8 @@ const CRS84_NAMES = ['OGC:CRS84', 'CRS84'];
 
 export interface Transformer {
   hasGeographicTarget: boolean;
-  /** Further ordinates stay as they are. Nothing when the position has no finite image. */
-  transform(position: Position): Position | undefined;
+  /** Replaces the first two ordinates. False when the position has no finite image. */
+  move(position: Position): boolean;
 }
 
 async function loadProj4() {
@@ -51,13 +51,12 @@ export async function createTransformer(sourceText: string, targetText: string):
   const isUsable = source.isGeographic ? isOnGlobe : finitePosition;
   return {
     hasGeographicTarget: target.isGeographic,
-    transform(position) {
-      if (!isUsable(position)) return undefined;
-      const pair = converter.forward<[number, number]>([position[0] * source.sign, position[1] * source.sign]);
-      if (!finitePosition(pair)) return undefined;
-      const image: Position = [pair[0] * target.sign, pair[1] * target.sign];
-      if (position.length > 2) image.push(...position.slice(2));
-      return image;
+    move(position) {
+      if (!isUsable(position)) return false;
+      const image = converter.forward<[number, number]>([position[0] * source.sign, position[1] * source.sign]);
+      position[0] = image[0] * target.sign;
+      position[1] = image[1] * target.sign;
+      return finitePosition(position);
     },
   };
 }

@@ -15,15 +15,13 @@ function transformFeatures(sourceFeatures: Feature[], transformer: Transformer, 
   let coordinateCount = 0;
   const features = sourceFeatures.map((feature, index) => {
     throwIfStopped(signal);
-    const source = geometryOf(feature);
-    if (!source) return feature;
-    const geometry = transformGeometry(source, (position) => {
+    const geometry = geometryOf(feature);
+    if (!geometry) return feature;
+    transformGeometry(geometry, (position) => {
       if (++coordinateCount > MAX_COORDINATES) throw new Error(`GeoJSON 坐标节点超过 ${MAX_COORDINATES}。`);
-      const image = transformer.transform(position);
-      if (!image) throw new Error(`第 ${index + 1} 个要素重投影得到非有限坐标。`);
-      return image;
+      if (!transformer.move(position)) throw new Error(`第 ${index + 1} 个要素重投影得到非有限坐标。`);
     });
-    return { ...withoutBbox(feature), geometry };
+    return withoutBbox(feature);
   });
   return { features, coordinateCount };
 }
@@ -55,7 +53,9 @@ export async function reprojectGeoJson(root: string, args: JsonObject, signal?: 
     axisOrder: 'x,y',
     coordinateCount,
     rfc7946Compliant,
-    warning: rfc7946Compliant ? undefined : '投影坐标 GeoJSON 是常见工程交换形式，但不符合 RFC 7946 的 WGS 84 坐标要求。',
+    warning: rfc7946Compliant
+      ? undefined
+      : '投影坐标 GeoJSON 是常见工程交换形式，但不符合 RFC 7946 的 WGS 84 坐标要求。',
   };
   const map = mapText(
     { features, operation: 'reproject', lineage, crs: transformer.hasGeographicTarget ? undefined : targetCrs },

@@ -2,12 +2,48 @@ import { existsSync, linkSync, readFileSync, symlinkSync, writeFileSync } from '
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
-import { box, FARM_SPACE, farmFiles, gdalFigures, layerOf, MAP_OUTPUTS, point, propertiesOf, readJson } from '../fixtures/farm.ts';
+import {
+  box,
+  FARM_SPACE,
+  farmFiles,
+  gdalFigures,
+  layerOf,
+  MAP_OUTPUTS,
+  point,
+  propertiesOf,
+  readJson,
+} from '../fixtures/farm.ts';
 import { jsonText, sha256Of } from '../frame/report.ts';
-import { analyzeGeoJson, bufferGeoJson, overlayGeoJsonPolygons, reprojectGeoJson, spatialJoinPointsToPolygons } from '../gis.ts';
+import {
+  analyzeGeoJson,
+  bufferGeoJson,
+  overlayGeoJsonPolygons,
+  reprojectGeoJson,
+  spatialJoinPointsToPolygons,
+} from '../gis.ts';
 
-const BOWTIE = { type: 'Polygon', coordinates: [[[0, 0], [10, 10], [10, 0], [0, 10], [0, 0]]] };
-const OPEN_RING = { type: 'Polygon', coordinates: [[[0, 0], [10, 0], [10, 10]]] };
+const BOWTIE = {
+  type: 'Polygon',
+  coordinates: [
+    [
+      [0, 0],
+      [10, 10],
+      [10, 0],
+      [0, 10],
+      [0, 0],
+    ],
+  ],
+};
+const OPEN_RING = {
+  type: 'Polygon',
+  coordinates: [
+    [
+      [0, 0],
+      [10, 0],
+      [10, 10],
+    ],
+  ],
+};
 const near = (values: number[], digits: number) => values.map((value) => expect.closeTo(value, digits));
 
 describe('audit', () => {
@@ -16,7 +52,13 @@ describe('audit', () => {
     (await analyzeGeoJson(temporaryFolder({ 'in.geojson': layer }), { ...args, ...more })).report;
 
   test('counts flaws instead of failing on them, and measures only what is valid', async () => {
-    const line = { type: 'LineString', coordinates: [[0, 0, 5], [30, 40]] };
+    const line = {
+      type: 'LineString',
+      coordinates: [
+        [0, 0, 5],
+        [30, 40],
+      ],
+    };
     const layer = layerOf(
       [box(0, 0, 100, 100), { constructor: 'a', soc: 1 }],
       [BOWTIE, { constructor: 'a', soc: null }],
@@ -59,12 +101,17 @@ describe('audit', () => {
     await expect(audit(layer, more)).rejects.toThrow(message);
   });
 
-  test.each(['data/../data/in.json', 'alias/in.json', 'hard.json'])('never overwrites its input as %s', async (outputPath) => {
-    const root = temporaryFolder({ 'data/in.json': layerOf() });
-    symlinkSync(join(root, 'data'), join(root, 'alias'), 'junction');
-    linkSync(join(root, 'data/in.json'), join(root, 'hard.json'));
-    await expect(analyzeGeoJson(root, { ...args, inputPath: 'data/in.json', outputPath })).rejects.toThrow('同一路径');
-  });
+  test.each(['data/../data/in.json', 'alias/in.json', 'hard.json'])(
+    'never overwrites its input as %s',
+    async (outputPath) => {
+      const root = temporaryFolder({ 'data/in.json': layerOf() });
+      symlinkSync(join(root, 'data'), join(root, 'alias'), 'junction');
+      linkSync(join(root, 'data/in.json'), join(root, 'hard.json'));
+      await expect(analyzeGeoJson(root, { ...args, inputPath: 'data/in.json', outputPath })).rejects.toThrow(
+        '同一路径',
+      );
+    },
+  );
 });
 
 describe('reprojection', () => {
@@ -86,7 +133,11 @@ describe('reprojection', () => {
   });
 
   test('names a projected target for desktop programs, drops stale boxes and keeps long codes', async () => {
-    const layer = layerOf([{ ...point(114, 35), bbox: [1] }, { code: 1, note: ':12345678901234567890' }, { bbox: [1] }]);
+    const layer = layerOf([
+      { ...point(114, 35), bbox: [1] },
+      { code: 1, note: ':12345678901234567890' },
+      { bbox: [1] },
+    ]);
     const map = await reproject(layer.replace('"code":1', '"code":4101220010020000123'), 'EPSG:4490', 'EPSG:4526');
     expect(map.features).toEqual([
       {
@@ -169,8 +220,16 @@ describe('buffer', () => {
 });
 
 describe('overlay', () => {
-  const subjects = layerOf([box(0, 0, 10, 10), { id: 'A', crop: '麦' }], [box(50, 0, 60, 10), { id: 'B' }], [null, { id: 'A' }]);
-  const overlays = layerOf([box(5, 0, 25, 10), { id: 1, use: '林' }], [box(8, 0, 10, 10), { id: 2 }], [box(0, 10, 4, 20), { id: 3 }]);
+  const subjects = layerOf(
+    [box(0, 0, 10, 10), { id: 'A', crop: '麦' }],
+    [box(50, 0, 60, 10), { id: 'B' }],
+    [null, { id: 'A' }],
+  );
+  const overlays = layerOf(
+    [box(5, 0, 25, 10), { id: 1, use: '林' }],
+    [box(8, 0, 10, 10), { id: 2 }],
+    [box(0, 10, 4, 20), { id: 3 }],
+  );
   const args = {
     subjectPath: 's.json',
     overlayPath: 'o.json',
@@ -199,14 +258,22 @@ describe('overlay', () => {
     const root = workspace();
     await overlayGeoJsonPolygons(root, { ...args, operation: 'difference' });
     expect(propertiesOf(root)).toEqual([
-      { _vesk_subject_id: 'A', _vesk_overlay_count: 3, _vesk_remaining_share: 0.5, subject_crop: '麦', _vesk_area_m2: 50 },
+      {
+        _vesk_subject_id: 'A',
+        _vesk_overlay_count: 3,
+        _vesk_remaining_share: 0.5,
+        subject_crop: '麦',
+        _vesk_area_m2: 50,
+      },
       { _vesk_subject_id: 'B', _vesk_overlay_count: 0, _vesk_remaining_share: 1, _vesk_area_m2: 100 },
     ]);
   });
 
   test('names the first unusable feature, and refuses too many pairs', async () => {
     const strict = { ...args, operation: 'difference', invalidGeometryPolicy: undefined };
-    await expect(overlayGeoJsonPolygons(workspace(), strict)).rejects.toThrow('主体图层第 3 个要素（A）的标识“A”重复。');
+    await expect(overlayGeoJsonPolygons(workspace(), strict)).rejects.toThrow(
+      '主体图层第 3 个要素（A）的标识“A”重复。',
+    );
     const many = layerOf(...Array.from({ length: 3000 }, (): [null] => [null]));
     const root = temporaryFolder({ 's.json': many, 'o.json': many });
     await expect(overlayGeoJsonPolygons(root, strict)).rejects.toThrow('候选组合为 9,000,000，超过 5,000,000 上限');
@@ -218,7 +285,14 @@ describe('points by polygon', () => {
     'p.json': layerOf([point(1, 1), { v: 1 }], [point(2, 2), { v: '12.5' }], [point(10, 5), { v: 3 }], [point(99, 99)]),
     'z.json': layerOf([box(0, 0, 10, 10), { id: 'W' }], [box(10, 0, 20, 10)]),
   };
-  const args = { pointsPath: 'p.json', polygonsPath: 'z.json', ...MAP_OUTPUTS, ...FARM_SPACE, polygonIdField: 'id', pointValueField: 'v' };
+  const args = {
+    pointsPath: 'p.json',
+    polygonsPath: 'z.json',
+    ...MAP_OUTPUTS,
+    ...FARM_SPACE,
+    polygonIdField: 'id',
+    pointValueField: 'v',
+  };
 
   test.each([
     [{ overlapPolicy: 'first' }, [3, 0], ['point-4']],

@@ -3,7 +3,15 @@
 import type { Geometry, Position } from './geometry.ts';
 
 /** By type code, which counts from 1. */
-const TYPES = ['Point', 'LineString', 'Polygon', 'MultiPoint', 'MultiLineString', 'MultiPolygon', 'GeometryCollection'] as const;
+const TYPES = [
+  'Point',
+  'LineString',
+  'Polygon',
+  'MultiPoint',
+  'MultiLineString',
+  'MultiPolygon',
+  'GeometryCollection',
+] as const;
 const LITTLE_ENDIAN = 1;
 const HEAD_BYTES = 5;
 const COUNT_BYTES = 4;
@@ -27,7 +35,8 @@ export function wkbByteLength(geometry: Geometry): number {
   const pathBytes = (path: Position[]) => COUNT_BYTES + path.length * POSITION_BYTES;
   if (geometry.type === 'Point') return HEAD_BYTES + POSITION_BYTES;
   if (geometry.type === 'LineString') return HEAD_BYTES + pathBytes(geometry.coordinates);
-  const members = geometry.type === 'Polygon' ? geometry.coordinates.map(pathBytes) : partsOf(geometry).map(wkbByteLength);
+  const members =
+    geometry.type === 'Polygon' ? geometry.coordinates.map(pathBytes) : partsOf(geometry).map(wkbByteLength);
   return members.reduce((sum, bytes) => sum + bytes, HEAD_BYTES + COUNT_BYTES);
 }
 

@@ -1,4 +1,4 @@
-import { isFiniteNumber } from '../../../contracts/values.ts';
+import { distinct, isFiniteNumber } from '../../../contracts/values.ts';
 import type { FigurePoint } from './figure-input.ts';
 import type { Frame } from './svg-elements.ts';
 
@@ -19,7 +19,8 @@ export interface Axis<Value> {
 }
 
 export interface CrossAxis extends Axis<FigurePoint['x']> {
-  distinctValues: number;
+  /** How many groups of bars share the axis. */
+  groups: number;
 }
 
 export function ticks(minimum: number, maximum: number, count = 5): number[] {
@@ -68,7 +69,7 @@ function categoryAxis(categories: string[], plot: Frame): CrossAxis {
   const shortened = (text: string) => (text.length > MAX_LABEL_CHARS ? `${text.slice(0, MAX_LABEL_CHARS - 1)}…` : text);
   const indexes = new Map(categories.map((category, index) => [category, index]));
   return {
-    distinctValues: length,
+    groups: length,
     positionOf: (x) => place(indexes.get(String(x)) ?? 0),
     ticks: categories.map((category, index) => ({
       position: place(index),
@@ -79,9 +80,10 @@ function categoryAxis(categories: string[], plot: Frame): CrossAxis {
 
 /** Bars stand on categories also when their x are numbers: on a scale, the first would cover the value axis. */
 export function crossAxis(points: FigurePoint[], hasBars: boolean, plot: Frame): CrossAxis {
-  const values = [...new Set(points.map(({ x }) => x))];
-  if (!values.every(isFiniteNumber)) return categoryAxis([...new Set(values.map(String))], plot);
+  const given = points.map(({ x }) => x);
+  const values = hasBars ? distinct(given) : given;
+  if (!values.every(isFiniteNumber)) return categoryAxis(distinct(values.map(String)), plot);
   if (hasBars && values.length <= MAX_CATEGORIES) return categoryAxis(values.sort((a, b) => a - b).map(String), plot);
   const axis = numericAxis(values, plot.x, plot.width);
-  return { ticks: axis.ticks, distinctValues: values.length, positionOf: (x) => axis.positionOf(Number(x)) };
+  return { ticks: axis.ticks, groups: values.length, positionOf: (x) => axis.positionOf(Number(x)) };
 }

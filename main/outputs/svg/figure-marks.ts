@@ -41,7 +41,7 @@ export function seriesMarks(figure: Figure, series: FigureSeries, index: number,
   const { across, up } = plot;
   const { color } = series;
   const hasBars = figure.chartType === 'bar';
-  const slotWidth = ((plot.width / across.distinctValues) * GROUP_SHARE) / figure.series.length;
+  const slotWidth = ((plot.width / across.groups) * GROUP_SHARE) / figure.series.length;
   // An error bar belongs on its own bar, not in the middle of the group.
   const offset = hasBars ? (index - (figure.series.length - 1) / 2) * slotWidth : 0;
   const zero = up.positionOf(0);

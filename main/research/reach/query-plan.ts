@@ -1,5 +1,6 @@
 import { type AgentReachChannel, type AgentReachStatus, agentReachChannels } from '../../../contracts/agent-reach.ts';
-import { clamp, isFiniteNumber, isOneOf } from '../../../contracts/values.ts';
+import { isOneOf } from '../../../contracts/values.ts';
+import { boundedCount } from '../search-input.ts';
 import { COMMAND_TABLE } from './command-table.ts';
 import { textTarget } from './targets.ts';
 
@@ -38,7 +39,7 @@ export function planAgentReachQuery(
   if (!isOneOf(agentReachChannels, channel)) throw new Error('不支持的 Agent Reach 渠道。');
   if (operation !== 'search' && operation !== 'read') throw new Error('仅支持只读搜索和读取。');
   const target = textTarget(input.target);
-  const limit = isFiniteNumber(input.limit) ? clamp(Math.round(input.limit), 1, MAX_LIMIT) : DEFAULT_LIMIT;
+  const limit = boundedCount(input.limit, DEFAULT_LIMIT, 1, MAX_LIMIT);
   const backend = selectedBackend(status, channel);
   const row = COMMAND_TABLE.find(
     (row) => row.channel === channel && (row.isPrefix ? backend.startsWith(row.backend) : backend === row.backend),

@@ -2,7 +2,7 @@
 
 import { isIPv4 } from 'node:net';
 import { asText } from '../../../contracts/values.ts';
-import { isWithinDomain } from '../web/addresses.ts';
+import { isWebUrl, isWithinDomain } from '../web/addresses.ts';
 
 const MAX_TARGET_CHARS = 1_000;
 const LOCAL_DOMAINS = ['localhost', 'local', 'internal'];
@@ -20,7 +20,7 @@ function publicUrl(value: string, hosts: string[]): URL {
   if (!URL.canParse(value)) throw new Error('需要完整的公开 HTTP/HTTPS URL。');
   const url = new URL(value);
   const isOn = (domain: string) => isWithinDomain(url.hostname, domain);
-  const isPlain = /^https?:$/.test(url.protocol) && !url.username && !url.password && !url.port;
+  const isPlain = isWebUrl(url) && !url.username && !url.password && !url.port;
   if (!isPlain || isIPv4(url.hostname) || LOCAL_DOMAINS.some(isOn)) {
     throw new Error('只允许不含凭据的公开 HTTP/HTTPS URL。');
   }

@@ -13,7 +13,8 @@ import { successJson } from '../timed-request.ts';
 import { MAX_PAGE_SIZE, pageSize, type RequestContext, request, type SourceQuery } from './adapters/adapter.ts';
 import { objectsIn } from './adapters/answer-values.ts';
 import { connectorKey, connectorUrl, type PortalMetadataItem } from './engine-options.ts';
-import { compactText, compactTexts, normalizeDoi, parseYear, titleKey, yearOfDate } from './record-text.ts';
+import { titleKey } from '../text-keys.ts';
+import { compactText, compactTexts, normalizeDoi, parseYear, yearOfDate } from './record-text.ts';
 import { numberOf, numberOrNumericText, sourceRecord } from './source-record.ts';
 
 const CONNECTOR_AGENT = 'Quillfen/0.38.7 authorized-research-connector';

@@ -2,26 +2,14 @@
 
 import type { ResearchRecord } from '../../../contracts/research.ts';
 import { distinct } from '../../../contracts/values.ts';
-import {
-  authorKey,
-  folded,
-  jaccard,
-  normalizeDoi,
-  sharedCount,
-  stableId,
-  tokenSet,
-  withoutAbsent,
-} from './record-text.ts';
+import { authorKey, folded, jaccard, longer, sharedCount, tokenSet } from '../text-keys.ts';
+import { normalizeDoi, stableId, withoutAbsent } from './record-text.ts';
 
 const MIN_TITLE_SIMILARITY = 0.9;
 /** Unlike the tokens of similarity, these include the single letter or digit by which two papers may differ. */
 const EXACT_TOKEN = /[a-z0-9]+|[\p{L}\p{N}]/gu;
 
 export type Merge = (target: ResearchRecord, incoming: ResearchRecord) => ResearchRecord;
-
-function longer<Value extends { length: number } | undefined>(target: Value, incoming: Value): Value {
-  return (incoming?.length ?? 0) > (target?.length ?? 0) ? incoming : target;
-}
 
 export const mergeRecord: Merge = (target, incoming) =>
   withoutAbsent({

@@ -3,7 +3,7 @@
 import type { ResearchRecord } from '../../../contracts/research.ts';
 import { workerCaller } from '../../base/worker-call.ts';
 import { isChineseName } from '../romanized-names.ts';
-import { authorKey, titleKey } from './record-text.ts';
+import { authorKey, titleKey } from '../text-keys.ts';
 import type { NameFunctions } from './romanized-names.worker.ts';
 import namesWorker from './romanized-names.worker.ts?entry';
 

@@ -4,7 +4,7 @@ import { type PortalSource, portalDomain, sourceQueryUrl } from '../../../contra
 import { singleSpaced } from '../search-input.ts';
 import type { WebResearchEngine } from '../web-research.ts';
 import type { DeepSearchOutcome, PortalMetadataItem, ResearchEngineOptions } from './engine-options.ts';
-import { folded } from './record-text.ts';
+import { folded } from '../text-keys.ts';
 
 const MAX_RESULTS = 12;
 const PAGES_READ = 3;

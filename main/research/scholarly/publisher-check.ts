@@ -45,7 +45,7 @@ function publisherFields(check: OfficialVerification): Partial<ResearchRecord> {
   });
 }
 
-export async function verifyPublisher(record: ResearchRecord, context: RequestContext): Promise<ResearchRecord> {
+async function verifyPublisher(record: ResearchRecord, context: RequestContext): Promise<ResearchRecord> {
   const check = await checkRecord(record, context);
   return graded({ ...record, ...(check.status === 'verified' && publisherFields(check)), officialVerification: check });
 }

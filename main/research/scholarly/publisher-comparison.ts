@@ -2,7 +2,8 @@
 
 import type { OfficialVerification, ResearchRecord } from '../../../contracts/research.ts';
 import type { WebPage } from '../web-research.ts';
-import { authorKey, jaccard, normalizeDoi, titleKey, tokenSet, withoutAbsent, yearOfDate } from './record-text.ts';
+import { authorKey, jaccard, titleKey, tokenSet } from '../text-keys.ts';
+import { normalizeDoi, withoutAbsent, yearOfDate } from './record-text.ts';
 
 const MIN_AGREEING_SIMILARITY = 0.75;
 const MIN_UNCONTESTED_SIMILARITY = 0.65;

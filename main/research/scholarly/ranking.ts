@@ -1,7 +1,7 @@
 import type { EvidenceGrade, ResearchRecord, ResearchSort } from '../../../contracts/research.ts';
 import { clamp } from '../../../contracts/values.ts';
 import { finishInSlices, type SlicedWork } from '../../guards/sliced-work.ts';
-import { jaccard, tokenSet } from './record-text.ts';
+import { jaccard, tokenSet } from '../text-keys.ts';
 
 const RECENCY_SPAN_YEARS = 25;
 

@@ -1,18 +1,13 @@
-// The text rules by which records are cleaned, keyed and compared.
+// The text rules by which records are cleaned and identified.
 
 import { DOI_RESOLVER_PREFIX, type ResearchRecord } from '../../../contracts/research.ts';
 import { asText, trimmedText } from '../../../contracts/values.ts';
 import { singleSpaced } from '../search-input.ts';
+import { authorKey, folded, titleKey } from '../text-keys.ts';
 
 /** The "<" of "P < 0.05" opens no tag. */
 const TAG = /<[a-z/!?][^>]*>/gi;
-const SEPARATORS = /[\p{P}\p{S}\s]+/gu;
-const TOKEN = /[a-z0-9]{2,}|(?![\p{P}\p{S}])\p{Script=Han}/gu;
 const MAX_ID_TITLE_CHARS = 160;
-
-export function folded(text: string): string {
-  return text.normalize('NFKC').toLowerCase();
-}
 
 export function compactText(value: unknown): string | undefined {
   return singleSpaced(asText(value).replace(TAG, ' ')) || undefined;
@@ -31,32 +26,8 @@ export function normalizeDoi(value: unknown): string | undefined {
   return doi.startsWith('10.') && doi.includes('/') ? doi : undefined;
 }
 
-export function titleKey(title: string): string {
-  return folded(title).replace(SEPARATORS, ' ').trim();
-}
-
-export function authorKey(author = ''): string {
-  return folded(author).replace(SEPARATORS, '');
-}
-
 export function normalizedPersonName(value: unknown): string {
   return folded(asText(value)).replace(/[\s·・.\-_]/g, '');
-}
-
-/** Latin words of two or more characters, and single Han characters. */
-export function tokenSet(text: string): Set<string> {
-  return new Set(folded(text).match(TOKEN));
-}
-
-export function sharedCount(left: ReadonlySet<string>, right: ReadonlySet<string>): number {
-  let shared = 0;
-  for (const token of left) if (right.has(token)) shared++;
-  return shared;
-}
-
-export function jaccard(left: ReadonlySet<string>, right: ReadonlySet<string>): number {
-  const shared = sharedCount(left, right);
-  return shared && shared / (left.size + right.size - shared);
 }
 
 export function stableId({ doi, title, authors, year }: Pick<ResearchRecord, 'doi' | 'title' | 'authors' | 'year'>) {

@@ -3,7 +3,7 @@
 import type { ReferenceFormat, ResearchRecord } from '../../../contracts/research.ts';
 import { sourceLabel } from '../../../contracts/research-sources.ts';
 import { singleSpaced } from '../search-input.ts';
-import { authorKey } from './record-text.ts';
+import { authorKey } from '../text-keys.ts';
 
 /** A field without a value is left out. */
 type Field = [name: string, value: string | number | undefined];

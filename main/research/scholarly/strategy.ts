@@ -36,7 +36,7 @@ const DISCIPLINES = [
 const PREPRINT_TOPIC = /预印本|计算|模型|算法|遥感|机器学习|preprint|algorithm|machine learning|remote sensing/i;
 const COVERAGE_LABELS = { systematic: '系统覆盖', focused: '快速聚焦' };
 
-export function inferredDiscipline(query: string, requested?: string): string {
+function inferredDiscipline(query: string, requested?: string): string {
   if (requested && requested !== 'auto') return requested;
   return DISCIPLINES.find(({ words }) => words.test(query))?.id ?? 'general';
 }

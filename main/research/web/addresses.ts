@@ -14,6 +14,17 @@ export function normalizedUrl(value: string): string | undefined {
   return url.href;
 }
 
+export type QueryParameters = Record<string, string | number | undefined>;
+
+/** A parameter without a value is left out. */
+export function withParameters(address: string, parameters: QueryParameters): URL {
+  const url = new URL(address);
+  for (const [name, value] of Object.entries(parameters)) {
+    if (value !== undefined && value !== '') url.searchParams.set(name, String(value));
+  }
+  return url;
+}
+
 export function domainOf(value: string): string {
   return URL.canParse(value) ? new URL(value).hostname.toLowerCase().replace(/^www\./, '') : '';
 }

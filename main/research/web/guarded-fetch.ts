@@ -8,6 +8,8 @@ export type RequestFunction = (url: string, init?: RequestInit) => Promise<Respo
 
 export interface GuardedFetchOptions extends NetworkOptions {
   fetch?: RequestFunction;
+  /** Awaited before an attempt, so that the primary client's own start isn't charged to its time-out. Never rejects. */
+  startClient?: (signal?: AbortSignal) => Promise<void>;
   /** Takes over when the primary client gives a redirect up. */
   redirectFallbackFetch?: RequestFunction;
   /** Of one attempt, up to its response. */
@@ -63,6 +65,7 @@ export class GuardedFetch {
     client = this.primary,
   ): Promise<GuardedResponse> {
     const url = await withinLimits({ signal }, () => assertPublicUrl(address, this.options));
+    if (client === this.primary) await this.options.startClient?.(signal);
     let response: Response;
     try {
       const timeout = { ms: this.timeoutMs, message: '网页请求超时（timeout）。' };

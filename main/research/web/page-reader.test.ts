@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { endlessPage, redirectTo, type SiteRoute, startLocalSites } from '../../testing/local-sites.ts';
 import { testLookup } from '../../testing/local-network.ts';
@@ -40,6 +41,19 @@ test.each([
 ])('a name that resolves to %j passes: %s', async (addresses, passes) => {
   const checked = assertPublicUrl('http://fdroid.example/', { lookup: async () => addresses });
   expect(await checked.then(Boolean, () => false)).toBe(passes);
+});
+
+test('an IPv6 literal is refused even when the resolver answers for every name', async () => {
+  for (const host of ['[::1]', '[::ffff:7f00:1]']) {
+    await expect(assertPublicUrl(`http://${host}/`, { lookup: async () => ['198.18.0.7'] })).rejects.toThrow('私有');
+  }
+});
+
+test("a client's slow start isn't charged to the time-out", async () => {
+  const start = sleep(300);
+  const fetch = () => start.then(() => new Response('到达'));
+  const engine = new WebResearchEngine({ fetch, startClient: () => start, lookup: testLookup, timeoutMs: 50 });
+  expect((await engine.readPage('http://a.example/')).text).toBe('到达');
 });
 
 test.each<[string, SiteRoute, object]>([

@@ -40,7 +40,7 @@ export function isLocalAddress(address: string): boolean {
 }
 
 /** Also the shared address space, multicast and the reserved block. */
-export function privateAddress(text: string): boolean {
+function privateAddress(text: string): boolean {
   const address = text.toLowerCase().replace(/%.*/s, '');
   const [first = 0, second = 0] = leadingNumbers(address);
   const isShared = first === 100 && second >= 64 && second <= 127;
@@ -69,6 +69,7 @@ export async function assertPublicUrl(
   if (isIPv4(host)) return url;
   // An IPv6 literal keeps its brackets, which no resolver knows. Without them [::ffff:7f00:1] would pass.
   const addresses = await lookup(host);
-  if (addresses.length === 0 || addresses.some(isPrivate)) throw new Error(refusals.privateTarget);
+  // A proxy's resolver answers for any name at all, while the client would connect to the literal itself.
+  if (host.startsWith('[') || addresses.length === 0 || addresses.some(isPrivate)) throw new Error(refusals.privateTarget);
   return url;
 }

@@ -9,7 +9,7 @@ import { contextRequests } from './context-requests.ts';
 import { extensionRequests } from './extension-requests.ts';
 import { dictationRequests } from './dictation-requests.ts';
 import { gitRequests } from './git-requests.ts';
-import type { SomeRequests } from './handlers.ts';
+import type { RequestHandlers } from './handlers.ts';
 import { projectRequests } from './project-requests.ts';
 import { researchRequests } from './research-requests.ts';
 import { runRequests } from './run-requests.ts';
@@ -21,7 +21,7 @@ import { vaultRequests } from './vault-requests.ts';
 import { windowMessages, windowRequests } from './window-requests.ts';
 import { workspaceRequests } from './workspace-requests.ts';
 
-function requestHandlers(shell: Shell): SomeRequests {
+function requestHandlers(shell: Shell): RequestHandlers {
   return {
     ...taskRequests(shell),
     ...projectRequests(shell),

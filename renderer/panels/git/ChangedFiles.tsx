@@ -5,6 +5,7 @@ import { isRunning, TextButton, useStableCallback } from '../../kit/kit.ts';
 import { useDrawnSlices } from '../pieces/pieces.ts';
 import { FileDiff } from './FileDiff.tsx';
 import { FileRow } from './FileRow.tsx';
+import { PushButton } from './PushButton.tsx';
 import { scopeLabel } from './ScopeChoice.tsx';
 import type { FileAction, GitActions } from './use-git-actions.ts';
 
@@ -17,7 +18,7 @@ interface ChangedFilesProps {
 }
 
 function FilesToolbar({ snapshot, actions, disabled }: Omit<ChangedFilesProps, 'task'> & { disabled: boolean }) {
-  const { scope, files, upstream, ahead } = snapshot;
+  const { scope, files } = snapshot;
   const onAll = (action: FileAction) => () =>
     actions.requestFileAction(
       action,
@@ -28,7 +29,6 @@ function FilesToolbar({ snapshot, actions, disabled }: Omit<ChangedFilesProps, '
     scope === 'unstaged' && { label: '全部丢弃', className: 'quiet danger', run: onAll('discard') },
     scope === 'staged' && { label: '全部取消暂存', className: 'quiet', run: onAll('unstage') },
     scope === 'staged' && { label: '提交', run: () => actions.openDialog({ kind: 'commit' }) },
-    upstream !== undefined && ahead > 0 && { label: `推送 ${ahead}`, run: () => actions.openDialog({ kind: 'push' }) },
   ].filter((button) => button !== false);
   return (
     <header className="git-heading">
@@ -41,6 +41,7 @@ function FilesToolbar({ snapshot, actions, disabled }: Omit<ChangedFilesProps, '
             {label}
           </TextButton>
         ))}
+        <PushButton snapshot={snapshot} actions={actions} disabled={disabled} />
       </div>
     </header>
   );

@@ -5,6 +5,7 @@ import { EmptyState, IconButton, isRunning, Spinner, TextButton } from '../../ki
 import { Notice } from '../pieces/pieces.ts';
 import { ChangedFiles } from './ChangedFiles.tsx';
 import { GitDialogs } from './GitDialogs.tsx';
+import { PushButton } from './PushButton.tsx';
 import { ScopeChoice, scopeLabel } from './ScopeChoice.tsx';
 import { type GitActions, useGitActions } from './use-git-actions.ts';
 import { useGitSnapshot } from './use-git-snapshot.ts';
@@ -24,7 +25,11 @@ function ScopeBody({ task, snapshot, actions }: { task: Task; snapshot?: GitRevi
   }
   if (snapshot.files.length === 0) {
     const title = `${scopeLabel(snapshot.scope)}范围干净`;
-    return <EmptyState icon={CheckCircleIcon} title={title} text="此范围没有需要查看的文件差异。" />;
+    return (
+      <EmptyState icon={CheckCircleIcon} title={title} text="此范围没有需要查看的文件差异。">
+        <PushButton snapshot={snapshot} actions={actions} disabled={isRunning(task) || actions.busy !== undefined} />
+      </EmptyState>
+    );
   }
   return <ChangedFiles task={task} snapshot={snapshot} actions={actions} />;
 }

@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, waitFor } from '@testing-library/react';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { AssistantMarkdown, type AssistantMarkdownProps } from './AssistantMarkdown.tsx';
 import { inlineCodeLink } from './inline-code-link.ts';
@@ -84,6 +84,14 @@ describe('drawing', () => {
     expect([container.textContent, container.querySelector('p')]).toEqual(['甲乙丙', firstBlock]);
     rerender(<AssistantMarkdown content={'甲\n\n乙丙丁'} />);
     expect([container.textContent, container.querySelector('p')]).toEqual(['甲乙丙丁', firstBlock]);
+  });
+
+  test('catches up block by block with a long text that ends early', async () => {
+    const text = ['甲', '乙'.repeat(700), '丙'.repeat(700), '完'].join('\n\n');
+    const { container, rerender } = render(<AssistantMarkdown content="甲" streaming />);
+    rerender(<AssistantMarkdown content={text} />);
+    expect(container.textContent).toBe('甲');
+    await waitFor(() => expect(container.querySelectorAll('p')).toHaveLength(4), { timeout: 20_000 });
   });
 
   test('joins a footnote to its definition once the text is finished', () => {

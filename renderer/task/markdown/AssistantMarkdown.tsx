@@ -24,9 +24,10 @@ export interface AssistantMarkdownProps {
   verbatim?: boolean;
 }
 
-export const AssistantMarkdown = memo(({ content, ...presentation }: AssistantMarkdownProps) => (
-  <Prose content={usePacedText(content, presentation.streaming ?? false)} {...presentation} />
-));
+export const AssistantMarkdown = memo(({ content, streaming = false, ...presentation }: AssistantMarkdownProps) => {
+  const shown = usePacedText(content, streaming);
+  return <Prose content={shown} streaming={streaming || shown !== content} {...presentation} />;
+});
 
 const Prose = memo(({ content, compact, streaming, verbatim }: AssistantMarkdownProps) => {
   const [hasStreamed] = useState(streaming);

@@ -1,14 +1,18 @@
 import { useEffect, useRef, useState } from 'react';
 
 const REDRAW_INTERVAL_MS = 140;
+const MAX_REST_LENGTH = 600;
 
 /**
- * While `isPaced`, follows the text so that no frame has much to draw: finished blocks come one a frame, the open
- * last one only a few times a second. Otherwise it is the text itself.
+ * While it streams, follows the text so that no frame has much to draw: finished blocks come one a frame, the open
+ * last one only a few times a second. What is left at the end comes at once, unless it is long.
  */
-export function usePacedText(text: string, isPaced: boolean): string {
+export function usePacedText(text: string, isStreaming: boolean): string {
   const [shown, setShown] = useState(text);
   const shownAt = useRef(0);
+  const [hasStreamed] = useState(isStreaming);
+  const isPaced =
+    isStreaming || (hasStreamed && text.length - shown.length > MAX_REST_LENGTH && text.startsWith(shown));
   useEffect(() => {
     if (!isPaced || text === shown) return;
     const show = (part: string) => {

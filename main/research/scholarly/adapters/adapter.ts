@@ -3,6 +3,7 @@
 import type { ResearchRecord, ResearchSort } from '../../../../contracts/research.ts';
 import { asRecord, type JsonObject } from '../../../../contracts/values.ts';
 import { successText, timedRequest } from '../../timed-request.ts';
+import { type QueryParameters, withParameters } from '../../web/addresses.ts';
 import type { EngineSettings } from '../engine-options.ts';
 
 export const MAX_PAGE_SIZE = 50;
@@ -41,14 +42,8 @@ export function dateFilters({ yearFrom, yearTo }: SourceQuery, fromName: string,
   return [...(yearFrom ? [`${fromName}:${yearFrom}-01-01`] : []), ...(yearTo ? [`${toName}:${yearTo}-12-31`] : [])];
 }
 
-export type Parameters = Record<string, string | number | undefined>;
-
-export function apiAddress(baseUrl: string, path: string, parameters: Parameters): URL {
-  const url = new URL(path ? `${baseUrl.replace(/\/+$/, '')}/${path}` : baseUrl);
-  for (const [name, value] of Object.entries(parameters)) {
-    if (value !== undefined && value !== '') url.searchParams.set(name, String(value));
-  }
-  return url;
+export function apiAddress(baseUrl: string, path: string, parameters: QueryParameters): URL {
+  return withParameters(path ? `${baseUrl.replace(/\/+$/, '')}/${path}` : baseUrl, parameters);
 }
 
 export function request<Result>(

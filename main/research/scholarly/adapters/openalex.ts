@@ -1,6 +1,7 @@
 import type { ResearchRecord } from '../../../../contracts/research.ts';
 import { asList, asRecord, asText, isFiniteNumber, type JsonObject } from '../../../../contracts/values.ts';
 import { isChineseName } from '../../romanized-names.ts';
+import type { QueryParameters } from '../../web/addresses.ts';
 import { serviceKey } from '../engine-options.ts';
 import { deduplicateResearchRecords } from '../merging.ts';
 import { compactText, compactTexts, normalizeDoi, normalizedPersonName, parseYear } from '../record-text.ts';
@@ -11,7 +12,6 @@ import {
   dateFilters,
   getJson,
   MAX_PAGE_SIZE,
-  type Parameters,
   pageSize,
   type RequestContext,
   type SourceQuery,
@@ -53,14 +53,14 @@ function openAlexWorkRecord(work: JsonObject): ResearchRecord | [] {
   });
 }
 
-async function getResults(path: string, parameters: Parameters, context: RequestContext): Promise<JsonObject[]> {
+async function getResults(path: string, parameters: QueryParameters, context: RequestContext): Promise<JsonObject[]> {
   const { settings } = context;
   const caller = { api_key: serviceKey(settings, 'openAlexApiKey'), mailto: settings.contactEmail };
   const answer = await getJson(apiAddress(settings.openAlexBaseUrl, path, { ...parameters, ...caller }), context);
   return objectsIn(answer.results);
 }
 
-async function getWorks(parameters: Parameters, filters: string[], input: SourceQuery, context: RequestContext) {
+async function getWorks(parameters: QueryParameters, filters: string[], input: SourceQuery, context: RequestContext) {
   const filter = [...filters, ...dateFilters(input, 'from_publication_date', 'to_publication_date')].join(',');
   return (await getResults('works', { ...parameters, select: WORK_FIELDS, filter }, context)).flatMap(
     openAlexWorkRecord,

@@ -1,12 +1,12 @@
 // Many phrasings of one objective, three at a time, with their records pooled.
 
-import { abortError } from '../../../../contracts/errors.ts';
 import type {
   ResearchBatchResponse,
   ResearchSearchInput,
   ResearchSearchResponse,
 } from '../../../../contracts/research.ts';
 import type { ResearchSource } from '../../../../contracts/research-sources.ts';
+import { throwIfAborted } from '../../../base/time-limit.ts';
 import type { ProgressListener } from '../search-progress.ts';
 import { forEachInPool } from '../worker-pool.ts';
 import { allottedSources, type BatchPlan, FOUNDATION_SOURCES } from './batch-plan.ts';
@@ -72,7 +72,7 @@ export async function runBatch(
     message: `已制定 ${strategy.profile} 来源策略；准备并行执行 ${queries.length} 组检索，目标累计 ${targetRecords} 条去重题录。`,
   });
   await forEachInPool(queries, PARALLEL_QUERIES, async (query, index) => {
-    if (signal?.aborted) throw abortError('The operation was aborted');
+    throwIfAborted(signal);
     await runQuery(state, query, index, search, report);
   });
 

@@ -3,7 +3,8 @@ import { type MetaEntry, metaContents } from '../page-meta.ts';
 import type { ScholarlyCitation } from '../records.ts';
 import type { Markup } from '../tag-scanner.ts';
 import { explicitAuthorMappings } from './author-marks.ts';
-import { authorKey, uniqueStrings } from './identifiers.ts';
+import { authorKey } from '../../text-keys.ts';
+import { uniqueStrings } from './identifiers.ts';
 import type { StructuredAuthor } from './json-ld.ts';
 import { numberedAffiliations } from './numbered-affiliations.ts';
 

@@ -4,7 +4,8 @@ import type { ArticleAffiliation, AuthorDetail } from '../../../../contracts/res
 import { distinct } from '../../../../contracts/values.ts';
 import { attributeValue, compact } from '../markup-text.ts';
 import { Markup, named, rawAttributes, type Tag } from '../tag-scanner.ts';
-import { authorKey, identifierLabel } from './identifiers.ts';
+import { authorKey } from '../../text-keys.ts';
+import { identifierLabel } from './identifiers.ts';
 
 const BLOCK_TAGS = ['p', 'div', 'ol', 'ul', 'section'];
 /** The semicolon that ends a character reference separates nobody. */

@@ -26,10 +26,3 @@ export function identifierLabel(value: string): string {
     .toLowerCase();
 }
 
-/** What two spellings of one author's name have in common. */
-export function authorKey(name: string): string {
-  return name
-    .normalize('NFKC')
-    .toLowerCase()
-    .replace(/[\p{P}\p{S}\s]/gu, '');
-}

@@ -1,7 +1,10 @@
 import { errorMessage } from '../../../../contracts/errors.ts';
 import type { RetrievalProgress } from '../../../../contracts/retrieval.ts';
-import { asText, clamp, distinct, isFiniteNumber } from '../../../../contracts/values.ts';
+import { distinct } from '../../../../contracts/values.ts';
 import { inferWebFreshness } from '../../../guards/grounding.ts';
+import { boundedCount } from '../../search-input.ts';
+import { tidyQuery } from '../../search-subject.ts';
+import { startStopwatch } from '../../stopwatch.ts';
 import { isWithinDomain } from '../addresses.ts';
 import { readPage } from '../page-reader.ts';
 import type {
@@ -28,10 +31,8 @@ const MAX_DOMAINS = 8;
 const MAX_EXCERPT_CHARS = 8_000;
 const MINISTRY_DOMAIN = 'moa.gov.cn';
 
-const msSince = (start: number) => Math.round(performance.now() - start);
-
 function readRequest(input: WebSearchInput): ProviderQuery {
-  const query = asText(input.query).normalize('NFKC').replace(/\s+/g, ' ').trim();
+  const query = tidyQuery(input.query);
   if (query.length < 2) throw new Error('请输入至少 2 个字符的检索词。');
   if (query.length > MAX_QUERY_CHARS) throw new Error(`网页检索式不能超过 ${MAX_QUERY_CHARS} 个字符。`);
   const domains = (input.domains ?? []).map((domain) =>
@@ -44,13 +45,13 @@ function readRequest(input: WebSearchInput): ProviderQuery {
   return {
     query,
     freshness: input.freshness ?? inferWebFreshness(query),
-    limit: isFiniteNumber(input.limit) ? clamp(Math.round(input.limit), 1, MAX_LIMIT) : DEFAULT_LIMIT,
+    limit: boundedCount(input.limit, DEFAULT_LIMIT, 1, MAX_LIMIT),
     domains: distinct(domains.filter(Boolean)).slice(0, MAX_DOMAINS),
   };
 }
 
 async function askProvider(search: Search, provider: SearchProvider) {
-  const start = performance.now();
+  const elapsedMs = startStopwatch();
   search.progress.providerStarted(provider);
   const { records, ...failure } = await provider.search(search.request, search).then(
     (records) => ({ records }),
@@ -61,7 +62,7 @@ async function askProvider(search: Search, provider: SearchProvider) {
     provider: provider.id,
     ok,
     count: records.length,
-    durationMs: msSince(start),
+    durationMs: elapsedMs(),
     ...failure,
   };
   search.progress.providerEnded(provider, status);
@@ -109,7 +110,7 @@ async function readRecordPage({ web, signal, progress }: Search, record: WebSear
 }
 
 async function readTopPages(search: Search, records: WebSearchRecord[], wanted: unknown): Promise<void> {
-  const top = records.slice(0, isFiniteNumber(wanted) ? clamp(Math.round(wanted), 0, MAX_READ_PAGES) : 0);
+  const top = records.slice(0, boundedCount(wanted, 0, 0, MAX_READ_PAGES));
   if (top.length === 0) return;
   search.progress.readingStarted(records.length, top.length);
   await Promise.all(top.map(async (record) => (record.page = await readRecordPage(search, record))));
@@ -120,7 +121,7 @@ export async function searchWeb(
   context: ProviderContext,
   onProgress?: (progress: RetrievalProgress) => void,
 ): Promise<WebSearchResponse> {
-  const start = performance.now();
+  const elapsedMs = startStopwatch();
   const request = readRequest(input);
   const providers = SEARCH_PROVIDERS.filter((provider) => provider.isAsked(request.query, context.options));
   const search: Search = { ...context, request, progress: new SearchProgress(request.query, providers, onProgress) };
@@ -138,6 +139,6 @@ export async function searchWeb(
     queriedAt: new Date().toISOString(),
     records,
     sources: answers.map(({ status }) => status),
-    durationMs: msSince(start),
+    durationMs: elapsedMs(),
   };
 }

@@ -1,6 +1,7 @@
 // The search providers, one record each.
 
 import type { WebFreshness } from '../../../guards/grounding.ts';
+import { withParameters } from '../addresses.ts';
 import { discardBody, type GuardedFetch, type RequestFunction, type RequestSettings } from '../guarded-fetch.ts';
 import type { WebSearchProviderId, WebSearchRecord } from '../records.ts';
 import {
@@ -59,20 +60,13 @@ function withSiteFilter({ query, domains }: ProviderQuery): string {
   return domains.length > 0 ? `${query} (${domains.map((domain) => `site:${domain}`).join(' OR ')})` : query;
 }
 
-function withParameters(base: string, parameters: Record<string, string | number | undefined>): string {
-  const url = new URL(base);
-  for (const [name, value] of Object.entries(parameters))
-    if (value !== undefined) url.searchParams.set(name, String(value));
-  return url.href;
-}
-
 async function answerText(
   { web, signal }: ProviderContext,
-  url: string,
+  url: URL,
   settings: RequestSettings,
   client?: RequestFunction,
 ) {
-  const { response } = await web.fetchResponse(url, settings, signal, 0, client);
+  const { response } = await web.fetchResponse(url.href, settings, signal, 0, client);
   if (response.ok) return web.bodyText(response, signal);
   discardBody(response);
   throw new Error(`HTTP ${response.status}`);
@@ -186,7 +180,7 @@ const tavily: SearchProvider = {
       'user-agent': USER_AGENT,
       authorization: `Bearer ${key}`,
     };
-    const url = context.options.tavilyBaseUrl ?? 'https://api.tavily.com/search';
+    const url = new URL(context.options.tavilyBaseUrl ?? 'https://api.tavily.com/search');
     return parseTavilyJson(await answerText(context, url, { method: 'POST', headers, body }));
   },
 };

@@ -1,5 +1,6 @@
 import { distinct } from '../../../../contracts/values.ts';
 import type { WebFreshness } from '../../../guards/grounding.ts';
+import { folded, longer, sharedCount, tokenSet } from '../../text-keys.ts';
 import type { WebSearchRecord, WebSourceKind } from '../records.ts';
 import { DAY_MS, type ProviderQuery } from './providers.ts';
 
@@ -10,20 +11,13 @@ const MIN_RELEVANCE = 0.18;
 /** A shorter query says too little to drop anything. */
 const MIN_FILTERING_TOKENS = 4;
 
-const folded = (text: string) => text.normalize('NFKC').toLowerCase();
-const longer = (earlier: string, later: string) => (later.length > earlier.length ? later : earlier);
-
-function tokens(value: string): Set<string> {
-  return new Set(folded(value).match(/[a-z0-9]{2,}|\p{Script=Han}/gu));
-}
-
 /** The names that the user put in quotation marks. */
 function exactPersonAnchors(value: string): string[] {
   return [...folded(value).matchAll(/["'“”]([\p{Script=Han}·]{2,5})["'“”]/gu)].flatMap(([, name]) => name ?? []);
 }
 
 function overlap(left: Set<string>, right: Set<string>): number {
-  return left.size === 0 ? 0 : [...left].filter((token) => right.has(token)).length / left.size;
+  return left.size && sharedCount(left, right) / left.size;
 }
 
 function mergeRecords(records: WebSearchRecord[]): WebSearchRecord[] {
@@ -63,11 +57,11 @@ export function rankRecords(
   { query, freshness, limit }: ProviderQuery,
   now = Date.now(),
 ): WebSearchRecord[] {
-  const queryTokens = tokens(query);
+  const queryTokens = tokenSet(query);
   const anchors = exactPersonAnchors(query);
   const retained = mergeRecords(discovered).flatMap((record) => {
     const text = folded(`${record.title} ${record.snippet}`);
-    const relevance = overlap(queryTokens, tokens(text));
+    const relevance = overlap(queryTokens, tokenSet(text));
     const isRetained =
       anchors.length > 0
         ? anchors.some((anchor) => text.includes(anchor))

@@ -1,3 +1,4 @@
+import { encodeQuery } from '../../../../contracts/research-sources.ts';
 import type { RetrievalPhase, RetrievalProgress, RetrievalSourceProgress } from '../../../../contracts/retrieval.ts';
 import type { WebSearchSourceStatus } from '../records.ts';
 import type { SearchProvider } from './providers.ts';
@@ -15,7 +16,7 @@ export class SearchProgress {
     providers: SearchProvider[],
     private readonly onProgress?: (progress: RetrievalProgress) => void,
   ) {
-    const encodedQuery = encodeURIComponent(Buffer.from(query).toString());
+    const encodedQuery = encodeQuery(query);
     this.sources = providers.map((provider) => ({
       source: provider.id,
       label: provider.label,

@@ -1,5 +1,14 @@
 import { shownCount, shownText } from '../../activity-card.ts';
-import { choice, integer, list, number, nutrientValuesSchema, objectSchema, partialNutrientValuesSchema, text } from '../../schema.ts';
+import {
+  choice,
+  integer,
+  list,
+  number,
+  nutrientValuesSchema,
+  objectSchema,
+  partialNutrientValuesSchema,
+  text,
+} from '../../schema.ts';
 import { bandNumber, integerChoice, metresOnly } from './parameters.ts';
 import { defineGisTool } from './tool-record.ts';
 
@@ -21,7 +30,10 @@ const criterion = objectSchema(
     weight: number('显式相对权重；运行时自动归一化', { exclusiveMinimum: 0 }),
     scale: number('原始值缩放，默认 1'),
     offset: number('缩放后偏移，默认 0'),
-    scoreCurve: list(curvePoint, '可表达递增、递减、最适区间或非单调响应的显式分段线性曲线', { minItems: 2, maxItems: 16 }),
+    scoreCurve: list(curvePoint, '可表达递增、递减、最适区间或非单调响应的显式分段线性曲线', {
+      minItems: 2,
+      maxItems: 16,
+    }),
     outsideCurve: choice(['clamp', 'nodata'], '曲线范围外取端点分数或视为缺失，默认 clamp'),
   },
   ['inputPath', 'band', 'label', 'unit', 'weight', 'scoreCurve'],
@@ -57,7 +69,10 @@ const buildAgriculturalSuitability = defineGisTool({
       summaryPath: text('评分、权重、约束、血缘、敏感性与限制 .json'),
       sourceCrs: text('所有栅格共同且已核验的米制投影 CRS'),
       coordinateUnit: metresOnly(),
-      missingPolicy: choice(['strict', 'renormalize'], 'strict 要求所有权重；renormalize 在达到门槛后按可用权重重归一化'),
+      missingPolicy: choice(
+        ['strict', 'renormalize'],
+        'strict 要求所有权重；renormalize 在达到门槛后按可用权重重归一化',
+      ),
       minimumWeightFraction: number(undefined, { exclusiveMinimum: 0, maximum: 1 }),
       sensitivityDeltaFraction: number('单项权重正负扰动比例，默认 0.1', { exclusiveMinimum: 0, maximum: 0.5 }),
       outputNoData: number('不得位于 0–100，默认 -9999'),
@@ -125,7 +140,11 @@ const organicInput = objectSchema(
 );
 
 const product = objectSchema(
-  { name: text(), rateKgPerHa: number(undefined, { minimum: 0 }), nutrientFraction: nutrientValuesSchema('产品养分质量分数，0–1') },
+  {
+    name: text(),
+    rateKgPerHa: number(undefined, { minimum: 0 }),
+    nutrientFraction: nutrientValuesSchema('产品养分质量分数，0–1'),
+  },
   ['name', 'rateKgPerHa', 'nutrientFraction'],
 );
 
@@ -147,7 +166,14 @@ const calculateNutrientBalance = defineGisTool({
       assumptions: list(text(), undefined, { maxItems: 50 }),
       evidence: list(text(), '参数的文献、报告、田间试验或标准来源', { maxItems: 100 }),
     },
-    ['path', 'title', 'targetYieldTPerHa', 'cropDemandKgPerTonne', 'indigenousSupplyKgPerHa', 'mineralRecoveryFraction'],
+    [
+      'path',
+      'title',
+      'targetYieldTPerHa',
+      'cropDemandKgPerTonne',
+      'indigenousSupplyKgPerHa',
+      'mineralRecoveryFraction',
+    ],
   ),
   card: (args) => ({ label: '核算施肥养分平衡', kind: 'compute', detail: `审计结果：${shownText(args.path)}` }),
   outputs: ['path'],
@@ -169,7 +195,10 @@ const designRandomizedBlockExperiment = defineGisTool({
       geoJsonPath: text('可选，以 .geojson 结尾；提供时必须同时提供 origin'),
       title: text(),
       blockFactor: text('区组用于控制的主要梯度，如坡位、初始 SOC 或灌溉方向'),
-      treatments: list(objectSchema({ id: text(), label: text() }, ['id', 'label']), undefined, { minItems: 2, maxItems: 100 }),
+      treatments: list(objectSchema({ id: text(), label: text() }, ['id', 'label']), undefined, {
+        minItems: 2,
+        maxItems: 100,
+      }),
       blocks: integer(undefined, { minimum: 2, maximum: 50 }),
       seed: text('1–200 字符的可复现随机种子'),
       plotWidthM: number(undefined, { exclusiveMinimum: 0 }),
@@ -185,15 +214,30 @@ const designRandomizedBlockExperiment = defineGisTool({
     },
     ['path', 'title', 'blockFactor', 'treatments', 'blocks', 'seed', 'plotWidthM', 'plotLengthM'],
   ),
-  card: (args) => ({ label: '随机化区组试验并生成小区布局', kind: 'compute', detail: `随机化表：${shownText(args.path)}` }),
+  card: (args) => ({
+    label: '随机化区组试验并生成小区布局',
+    kind: 'compute',
+    detail: `随机化表：${shownText(args.path)}`,
+  }),
   outputs: ['path'],
   optionalOutputs: ['geoJsonPath'],
   engine: (engines) => engines.designRandomizedBlockExperiment,
   present: ({ files, seed, plots, assignments, warnings }) => ({
-    findings: { seed, plots, assignments: assignments.slice(0, MAX_SHOWN_PLOTS), truncated: plots > MAX_SHOWN_PLOTS, warnings },
+    findings: {
+      seed,
+      plots,
+      assignments: assignments.slice(0, MAX_SHOWN_PLOTS),
+      truncated: plots > MAX_SHOWN_PLOTS,
+      warnings,
+    },
     label: '完成随机区组试验设计',
     detail: `已按种子“${seed.slice(0, MAX_SHOWN_SEED_CHARS)}”生成 ${plots} 个小区、${files.length} 个可复核文件。`,
   }),
 });
 
-export const agronomyTools = [buildAgriculturalSuitability, extractAgriculturalRegions, calculateNutrientBalance, designRandomizedBlockExperiment];
+export const agronomyTools = [
+  buildAgriculturalSuitability,
+  extractAgriculturalRegions,
+  calculateNutrientBalance,
+  designRandomizedBlockExperiment,
+];

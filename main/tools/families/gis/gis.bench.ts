@@ -85,8 +85,14 @@ const CONTESTS: Contest[] = [
     name: 'zones, 20,000 over 42 million candidate pixels',
     tool: 'summarize_raster_by_polygons',
     args: { rasterPath: 'dem.tif' },
-    files: () => ({ 'raw.tif': hills(1600, 1600), 'plots.geojson': fields(20_000, 450, 212, 16), 'zonal.py': ZONAL_MEANS }),
-    setUp: [`gdal_translate -q -outsize 6400 6400 -r bilinear -a_ullr ${WEST} ${NORTH} ${WEST + 64_000} ${NORTH - 64_000} ${TILED_DEFLATE} raw.tif dem.tif`],
+    files: () => ({
+      'raw.tif': hills(1600, 1600),
+      'plots.geojson': fields(20_000, 450, 212, 16),
+      'zonal.py': ZONAL_MEANS,
+    }),
+    setUp: [
+      `gdal_translate -q -outsize 6400 6400 -r bilinear -a_ullr ${WEST} ${NORTH} ${WEST + 64_000} ${NORTH - 64_000} ${TILED_DEFLATE} raw.tif dem.tif`,
+    ],
     gdal: [
       `gdal_rasterize -q -a plot -ot Int32 -tr 10 10 -te ${WEST} ${NORTH - 64_000} ${WEST + 64_000} ${NORTH} plots.geojson gdal.tif`,
       '/usr/bin/python3 zonal.py',
@@ -95,7 +101,14 @@ const CONTESTS: Contest[] = [
   {
     name: 'regions, 8 million pixels',
     tool: 'extract_agricultural_regions',
-    args: { inputPath: 'dem.tif', minimumScore: 1100, minimumAreaHectares: 0, qualityPath: null, minimumQuality: null, maximumRegions: 20_000 },
+    args: {
+      inputPath: 'dem.tif',
+      minimumScore: 1100,
+      minimumAreaHectares: 0,
+      qualityPath: null,
+      minimumQuality: null,
+      maximumRegions: 20_000,
+    },
     files: () => ({ 'raw.tif': hills(4000, 2000) }),
     setUp: [PACK_DEM],
     gdal: [
@@ -113,7 +126,11 @@ const CONTESTS: Contest[] = [
     name: 'overlay, 2,200 by 2,200 polygons',
     tool: 'overlay_geojson_polygons',
     args: { overlayPath: 'cuts.geojson', overlayIdField: 'plot', operation: 'intersection' },
-    files: () => ({ 'plots.geojson': fields(2200, 200, 120, 96), 'cuts.geojson': fields(2200, 207, 130, 96), 'overlay.py': OVERLAY }),
+    files: () => ({
+      'plots.geojson': fields(2200, 200, 120, 96),
+      'cuts.geojson': fields(2200, 207, 130, 96),
+      'overlay.py': OVERLAY,
+    }),
     gdal: ['/usr/bin/python3 overlay.py'],
   },
 ];
@@ -123,13 +140,18 @@ describe.skipIf(!hasGdal)('beside GDAL', () => {
     const { root, run } = toolWorkspace(files());
     const execute = (line: string) => {
       const [program = '', ...words] = line.split(' ');
-      execFileSync(program, words, { cwd: root, stdio: ['ignore', 'ignore', 'pipe'], env: { ...process.env, GDAL_PAM_ENABLED: 'NO' } });
+      execFileSync(program, words, {
+        cwd: root,
+        stdio: ['ignore', 'ignore', 'pipe'],
+        env: { ...process.env, GDAL_PAM_ENABLED: 'NO' },
+      });
     };
     setUp.forEach(execute);
 
     const [ours, theirs, holds]: [number[], number[], number[]] = [[], [], []];
     for (let round = 0; round < ROUNDS; round++) {
-      for (const output of ['成果', 'gdal.tif', 'gdal2.tif', 'gdal.geojson']) rmSync(join(root, output), { recursive: true, force: true });
+      for (const output of ['成果', 'gdal.tif', 'gdal2.tif', 'gdal.geojson'])
+        rmSync(join(root, output), { recursive: true, force: true });
       const start = performance.now();
       holds.push(await longestHoldMs(() => run(tool, { ...FARM_CALLS[tool], ...args })));
       const between = performance.now();

@@ -12,9 +12,15 @@ test('each tool reports its findings and tracks its files', { timeout: 120_000 }
   for (const [name, args] of Object.entries(FARM_CALLS)) {
     const result = await run(name, args);
     const changes = resultChanges(result);
-    const files = resultArtifacts(result).map((artifact, index) => `${artifact.name}:${artifact.type}:${changes[index]?.kind}`);
+    const files = resultArtifacts(result).map(
+      (artifact, index) => `${artifact.name}:${artifact.type}:${changes[index]?.kind}`,
+    );
     expect(changes.every(({ path, reversible }) => reversible && existsSync(join(root, path)))).toBe(true);
-    lines.push(`${result.kind} ${result.label}：${result.detail}`, `  ${Object.keys(JSON.parse(result.output)).join(' ')}`, `  ${files.join(' ')}`);
+    lines.push(
+      `${result.kind} ${result.label}：${result.detail}`,
+      `  ${Object.keys(JSON.parse(result.output)).join(' ')}`,
+      `  ${files.join(' ')}`,
+    );
   }
   expect(lines.join('\n')).toMatchInlineSnapshot(`
     "verify 完成 GeoJSON 专业质检：已核验 3 个要素、23 个坐标节点，并保存 CRS、几何、属性与计量审计。
@@ -64,7 +70,12 @@ test('each tool reports its findings and tracks its files', { timeout: 120_000 }
 
 test('an output is compared with its earlier text, however its path is spelt', async () => {
   const { run } = toolWorkspace({ '成果/试验.csv': '旧表\n' });
-  const args = { ...FARM_CALLS.design_randomized_block_experiment, path: ' .\\成果\\试验.csv ', geoJsonPath: ' ', blocks: 40 };
+  const args = {
+    ...FARM_CALLS.design_randomized_block_experiment,
+    path: ' .\\成果\\试验.csv ',
+    geoJsonPath: ' ',
+    blocks: 40,
+  };
   const { changes, output } = await run('design_randomized_block_experiment', args);
   expect(changes).toMatchObject([{ path: '成果/试验.csv', operation: 'modified', deletions: 1, reversible: true }]);
   expect(JSON.parse(output)).toMatchObject({ plots: 120, assignments: { length: 100 }, truncated: true });

@@ -14,13 +14,18 @@ import { GIS_TOOL_TABLE } from './tool-table.ts';
 
 const RASTER_PATH = /\.tiff?$/i;
 
-const callWorker = workerCaller<GisWorkerFunctions>(gisWorker);
+// A large layer is millions of small arrays: in the default young generation a quarter of the time goes to moving them.
+const callWorker = workerCaller<GisWorkerFunctions>(gisWorker, { resourceLimits: { maxYoungGenerationSizeMb: 192 } });
 
 /** The engine gets the trimmed output paths, so that it writes exactly what the change set covers. */
 async function prepareCall({ outputs, optionalOutputs = [] }: GisTool, givenArgs: JsonObject, root: string) {
-  const named = [...outputs, ...optionalOutputs].map((key) => [key, stringArgument(givenArgs, key, outputs.includes(key))] as const);
+  const named = [...outputs, ...optionalOutputs].map(
+    (key) => [key, stringArgument(givenArgs, key, outputs.includes(key))] as const,
+  );
   const paths = named.filter(([, path]) => path).map(([, path]) => workspaceRelativePath(root, path));
-  const priorStates = await Promise.all(paths.map((path) => existingFile(root, path, RASTER_PATH.test(path) ? 'binary' : 'text')));
+  const priorStates = await Promise.all(
+    paths.map((path) => existingFile(root, path, RASTER_PATH.test(path) ? 'binary' : 'text')),
+  );
   return { args: { ...givenArgs, ...Object.fromEntries(named) }, paths, priorStates };
 }
 

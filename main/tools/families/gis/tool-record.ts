@@ -31,7 +31,12 @@ interface GisToolRecord<Result> extends Declaration {
 }
 
 export interface GisTool extends Declaration {
-  perform(engines: Engines, root: string, args: JsonObject, signal: gis.StopSignal): Promise<Presentation & { written: gis.GisOperationResult }>;
+  perform(
+    engines: Engines,
+    root: string,
+    args: JsonObject,
+    signal: gis.StopSignal,
+  ): Promise<Presentation & { written: gis.GisOperationResult }>;
 }
 
 export function defineGisTool<Result extends gis.GisOperationResult>(record: GisToolRecord<Result>): GisTool {

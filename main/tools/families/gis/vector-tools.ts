@@ -83,7 +83,17 @@ const overlayGeoJsonPolygons = defineGisTool({
       overlayFields: list(text(), '可选，intersection 输出为 overlay_ 前缀字段', { maxItems: 30 }),
       invalidGeometryPolicy: choice(['error', 'skip'], '默认 error，避免静默丢失地块'),
     },
-    ['subjectPath', 'overlayPath', 'outputPath', 'summaryPath', 'sourceCrs', 'coordinateUnit', 'operation', 'subjectIdField', 'overlayIdField'],
+    [
+      'subjectPath',
+      'overlayPath',
+      'outputPath',
+      'summaryPath',
+      'sourceCrs',
+      'coordinateUnit',
+      'operation',
+      'subjectIdField',
+      'overlayIdField',
+    ],
   ),
   card: (args) => ({
     label: '执行面图层拓扑叠加',
@@ -96,7 +106,16 @@ const overlayGeoJsonPolygons = defineGisTool({
   outputs: ['outputPath', 'summaryPath'],
   engine: (engines) => engines.overlayGeoJsonPolygons,
   present: ({ summary: { operation, subject, overlay, processing, output, skipped, warnings, limitations } }) => ({
-    findings: { operation, subject, overlay, processing, output, skipped: skipped.slice(0, MAX_SHOWN_SKIPS), warnings, limitations },
+    findings: {
+      operation,
+      subject,
+      overlay,
+      processing,
+      output,
+      skipped: skipped.slice(0, MAX_SHOWN_SKIPS),
+      warnings,
+      limitations,
+    },
     label: operation === 'intersection' ? '完成面图层相交叠加' : '完成面图层差集叠加',
     detail: `已输出 ${output.features} 个面要素、${output.coordinateCount} 个坐标节点，面积 ${output.areaHectares.toFixed(3)} ha。`,
   }),
@@ -145,7 +164,16 @@ const summarizePointsByPolygon = defineGisTool({
       overlapPolicy: choice(['error', 'first', 'all'], '点落入多个面时的策略；正式分析优先 error'),
       includeBoundary: flag('边界点是否计入，默认 true'),
     },
-    ['pointsPath', 'polygonsPath', 'outputPath', 'summaryPath', 'sourceCrs', 'coordinateUnit', 'polygonIdField', 'overlapPolicy'],
+    [
+      'pointsPath',
+      'polygonsPath',
+      'outputPath',
+      'summaryPath',
+      'sourceCrs',
+      'coordinateUnit',
+      'polygonIdField',
+      'overlapPolicy',
+    ],
   ),
   card: (args) => ({ label: '汇总采样点到地块分区', kind: 'compute', detail: `输出：${shownText(args.outputPath)}` }),
   outputs: ['outputPath', 'summaryPath'],
@@ -162,4 +190,10 @@ const summarizePointsByPolygon = defineGisTool({
   }),
 });
 
-export const vectorTools = [analyzeGeoJson, bufferGeoJson, overlayGeoJsonPolygons, reprojectGeoJson, summarizePointsByPolygon];
+export const vectorTools = [
+  analyzeGeoJson,
+  bufferGeoJson,
+  overlayGeoJsonPolygons,
+  reprojectGeoJson,
+  summarizePointsByPolygon,
+];
