@@ -26,11 +26,11 @@ const OUTPUT_ARGUMENT = /^(path|(output|summary|slope|aspect|completeness|geoJso
 const PROMPT =
   '对 plots.geojson 做 GeoJSON 质检，给 samples.geojson 做 15 m 缓冲区；用 dem.tif 算坡度、用 image.tif 算 NDVI，' +
   '叠加成适宜性图并提取候选区域；再核算施肥养分平衡，设计随机区组试验。坐标系都是 EPSG:4547。';
-const FINDINGS = [
+const ANSWER = [
   '3 个地块共 6.1229 ha，平均坡度 6.16°。',
   '适宜性不低于 60 分的候选区域有 4 个，共 2.88 ha。',
   '推荐施氮 200 kg/ha；试验为 3 个区组、9 个小区。',
-];
+].join('\n\n');
 
 function outputsOf(call: ScriptedToolCall): string[] {
   return Object.entries(call.arguments ?? {}).flatMap(([key, path]) =>
@@ -53,7 +53,8 @@ function farmScript(): Reply[] {
     { kind: 'artifact-path', target: outputsOf(call)[0] },
   ]);
   const rounds = [[planActions(...actions)], ...work.map((call) => [call]), rasterAudits, readBacks];
-  return [...rounds.map((toolCalls) => ({ toolCalls })), FINDINGS.join('\n\n')];
+  // The host audits the first draft against the plan and asks for the answer once more.
+  return [...rounds.map((toolCalls) => ({ toolCalls })), ANSWER, ANSWER];
 }
 
 test('plots, samples, a DEM and an image become maps and plans; one map is previewed, another taken back', async () => {
@@ -72,15 +73,15 @@ test('plots, samples, a DEM and an image become maps and plans; one map is previ
   if (process.env.GIS_DEBUG)
     console.log(
       task?.activities
-        .slice(18)
+        .slice(37)
         .map((a) => `${a.status} ${a.label} ${a.detail}`)
         .join('\n'),
       task?.messages.at(-1)?.content,
       task?.lastError,
-      app.model.requests.map((r) => r.lastUserText.slice(0, 1500)).slice(12),
+      app.model.requests.map((r) => r.lastUserText.slice(0, 1500)).slice(13),
     );
   expect(task?.activities.filter(({ status }) => status === 'failed')).toEqual([]);
-  expect(task?.messages.at(-1)?.content).toBe(FINDINGS.join('\n\n'));
+  expect(task?.messages.at(-1)?.content).toBe(ANSWER);
   expect(task?.changes.filter(({ reversible }) => reversible)).toHaveLength(21);
 
   await conversation(page)

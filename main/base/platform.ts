@@ -7,6 +7,18 @@ export const desktopPlatformName = (platform: Platform = process.platform) => pl
 export const secureStorageName = (platform: Platform = process.platform) => platformWords(platform).secureStorage;
 export const fileManagerName = (platform: Platform = process.platform) => platformWords(platform).fileManager;
 
+const SECURE_STORAGE_STEPS: Partial<Record<Platform, string>> = {
+  darwin: '请解锁“登录”钥匙串并允许访问，然后重新启动 Quillfen。',
+  win32: '请确认“凭据管理器”服务正在运行，然后重新启动 Quillfen。',
+};
+const LINUX_SECURE_STORAGE_STEP = '请安装并解锁密钥环（如 gnome-keyring），然后重新启动 Quillfen。';
+
+/** The refusal of anything that needs a secret, with the step that helps. */
+export function secureStorageUnavailable(purpose: string, platform: Platform = process.platform): Error {
+  const step = SECURE_STORAGE_STEPS[platform] ?? LINUX_SECURE_STORAGE_STEP;
+  return new Error(`${secureStorageName(platform)} 当前不可用，无法${purpose}。${step}`);
+}
+
 export interface NativeShellSpec {
   executable: string;
   interactiveArguments: string[];

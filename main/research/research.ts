@@ -2,7 +2,6 @@
 
 export { MAX_BATCH_QUERIES } from './scholarly/batch/batch-plan.ts';
 export type { ResearchEngineOptions } from './scholarly/engine-options.ts';
-export { deduplicateResearchRecords } from './scholarly/merging.ts';
 export { romanizeNames } from './scholarly/person-identity.ts';
 export { webAccess } from './scholarly/portal-search.ts';
 export { readResearchRecords } from './scholarly/read-record.ts';
@@ -10,5 +9,4 @@ export { authorKey, folded } from './text-keys.ts';
 export { exportResearchRecords } from './scholarly/reference-export.ts';
 export { ResearchEngine } from './scholarly/research-engine.ts';
 export { RESEARCH_LIBRARY_FILE, ResearchLibrary } from './scholarly/research-library.ts';
-export { buildResearchQueryVariants } from './query-variants.ts';
 export { hasResearchSearchSubject, tidyQuery } from './search-subject.ts';

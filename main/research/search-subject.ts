@@ -6,7 +6,7 @@ const MAX_QUERY_CHARS = 300;
 const MIN_SUBJECT_CHARS = 2;
 const QUESTION_ABOUT_ABILITY = /^(?:你会|你能|能不能|会不会|可以吗)/;
 
-export const MARKUP_TAG = /<[^>]+>/g;
+const MARKUP_TAG = /<[^>]+>/g;
 
 /** Removed in this order: a count goes with its noun before the noun goes by itself. */
 const FILLERS = [

@@ -3,10 +3,10 @@
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
 import { errorMessage } from '../../contracts/errors.ts';
-import { platformWords } from '../../contracts/platform.ts';
 import { asRecord } from '../../contracts/values.ts';
 import type { LocalIdentity, VaultState } from '../../contracts/vault.ts';
 import { isFolder } from '../base/is-folder.ts';
+import { secureStorageUnavailable } from '../base/platform.ts';
 import type { SecretStore } from '../base/secret-store.ts';
 import { createSerialQueue } from '../base/serial-queue.ts';
 import { loadStateFile } from '../base/state-file.ts';
@@ -41,7 +41,7 @@ export class LocalVault {
   private config = freshVaultConfig();
   private readonly filePath: string;
   private readonly secrets: SecretStore;
-  private readonly secureStorageName: string;
+  private readonly platform: NodeJS.Platform;
   private readonly writeChain = createSerialQueue();
   private readonly syncChain = createSerialQueue();
   private readonly isFolderPresent = createFolderWatch(isFolder);
@@ -49,7 +49,7 @@ export class LocalVault {
   constructor({ userDataPath, secrets, platform = process.platform }: VaultOptions) {
     this.filePath = join(userDataPath, VAULT_CONFIG_FILE);
     this.secrets = secrets;
-    this.secureStorageName = platformWords(platform).secureStorage;
+    this.platform = platform;
   }
 
   async initialize(): Promise<void> {
@@ -195,7 +195,7 @@ export class LocalVault {
   }
 
   private requireSecureStorage(purpose: string): void {
-    if (!this.secrets.available()) throw new Error(`${this.secureStorageName} 当前不可用，无法${purpose}。`);
+    if (!this.secrets.available()) throw secureStorageUnavailable(purpose, this.platform);
   }
 
   private async whereabouts(config: VaultConfig): Promise<Pick<VaultState, 'phase' | 'storageLabel'>> {

@@ -1,6 +1,12 @@
 import type { PageInput } from '../../../contracts/browser.ts';
 import type { DevToolsSession } from '../devtools.ts';
 
+/** A link that is followed with Ctrl, Meta or Shift held opens in a window of its own. */
+export function asksForWindow(input: PageInput): boolean {
+  const followsLink = input.kind === 'release' || (input.kind === 'key-down' && input.key === 'Enter');
+  return followsLink && Boolean(input.modifiers);
+}
+
 /** Resolves once the page has taken the input. */
 export function dispatchInput(page: DevToolsSession, input: PageInput): Promise<void> {
   switch (input.kind) {

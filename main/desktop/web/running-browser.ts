@@ -18,6 +18,8 @@ interface NewWindow {
 export const HIDDEN_PAGE_SIZE: PageSize = { width: 1_280, height: 900 };
 /** A new window that has asked for no address by then is closed. */
 const BLANK_WINDOW_TIMEOUT_MS = 10_000;
+/** How long after the user's click a window may still be its outcome. */
+const WINDOW_WISH_MS = 10_000;
 
 /**
  * One life of the web browser's process. Every request for a document stops here first, on the browser's own session:
@@ -112,6 +114,20 @@ export class RunningBrowser {
     return [...this.pages.values()].find((page) => page.hasFrame(frameId));
   }
 
+  /**
+   * A link that is clicked with Ctrl opens a window without an opener. A script can feign such a click, so only the
+   * user's own counts: the window would otherwise get into another page, and past its own page's guard.
+   */
+  private openerOf({ openerId }: NewWindow): WebPage | undefined {
+    if (openerId) return this.pages.get(openerId);
+    const [latest] = [...this.pages.values()]
+      .filter(({ askedForWindowAt }) => performance.now() - askedForWindowAt < WINDOW_WISH_MS)
+      .sort((a, b) => b.askedForWindowAt - a.askedForWindowAt);
+    // One click brings one window.
+    if (latest) latest.askedForWindowAt = Number.NEGATIVE_INFINITY;
+    return latest;
+  }
+
   private async route(pause: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, request, frameId } = pause;
     const requestPage = this.requestPages.get(frameId);
@@ -123,9 +139,7 @@ export class RunningBrowser {
     if (window) {
       refuse();
       this.root.post('Target.closeTarget', { targetId: frameId });
-      // A link that is clicked with Ctrl opens a window without an opener.
-      const [lastUsed] = [...this.pages.values()].sort((a, b) => b.lastUsedAt - a.lastUsedAt);
-      if (isWeb) await (window.openerId ? this.pages.get(window.openerId) : lastUsed)?.takeOver(request);
+      if (isWeb) await this.openerOf(window)?.takeOver(request);
       return;
     }
     // No page announces the frames inside a foreign frame; they might belong to a guarded one.

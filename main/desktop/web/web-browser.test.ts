@@ -122,7 +122,7 @@ describe.skipIf(!hasBrowser)('the web browser', { timeout: 90_000 }, () => {
     await expect.poll(() => readdirSync(join(profile, 'pending-downloads')), PATIENCE).toEqual([]);
   });
 
-  test("gives a window without an opener to the page that was clicked with Ctrl, never to a bystander", async () => {
+  test('gives a window without an opener to the page that was clicked with Ctrl, never to a bystander', async () => {
     const { browser, sites } = await startTestBrowser({
       'home.example': '<a href="http://next.example/" style="position:fixed;inset:0">下一页</a>',
       'hostile.example': '<a href="http://intranet.example/">内网</a>',

@@ -13,7 +13,7 @@ import type {
 import { withinLimits } from '../../base/time-limit.ts';
 import type { DevToolsSession } from '../devtools.ts';
 import { PageDialogs } from './page-dialogs.ts';
-import { dispatchInput } from './page-input.ts';
+import { asksForWindow, dispatchInput } from './page-input.ts';
 import { isSameDocument, PageNavigation } from './page-navigation.ts';
 import { pageScripts } from './page-script.ts';
 import { PageScripting } from './page-scripting.ts';
@@ -34,8 +34,8 @@ const script = pageScripts(scriptSource);
 export class WebPage {
   title = '';
   destroyed = false;
-  /** When the page last got a press or a key, by `performance.now`. */
-  lastUsedAt = 0;
+  /** When the user last clicked or pressed Enter with a key such as Ctrl held, by `performance.now`. */
+  askedForWindowAt = Number.NEGATIVE_INFINITY;
   readonly dialogs: PageDialogs;
 
   private readonly navigation: PageNavigation;
@@ -134,14 +134,9 @@ export class WebPage {
   input(input: PageInput): Promise<void> {
     const sent = this.pendingInput.then(() => this.withinPatience(() => dispatchInput(this.page, input)));
     if (input.kind === 'move' || input.kind === 'wheel') return sent;
-    this.lastUsedAt = performance.now();
+    if (asksForWindow(input)) this.askedForWindowAt = performance.now();
     this.pendingInput = Promise.allSettled([sent]);
     return sent;
-  }
-
-  async capture(): Promise<Buffer> {
-    const { data } = await this.withinPatience(() => this.page.send('Page.captureScreenshot', { format: 'png' }));
-    return Buffer.from(data, 'base64');
   }
 
   /** From now on navigations, redirects and new windows need the guard's consent. */

@@ -160,7 +160,7 @@ describe('reprojection', () => {
   });
 
   test('fails before writing when indentation takes the map past 64 MiB', async () => {
-    const deep = JSON.parse(`${'['.repeat(100)}${Array(100_000).fill(0)}${']'.repeat(100)}`);
+    const deep = JSON.parse(`${'['.repeat(100)}${Array(100_000).fill(0).join()}${']'.repeat(100)}`);
     const layer = layerOf([null, { deep }], [null, { deep }], [null, { deep }], [null, { deep }]);
     await expect(reproject(layer, 'WGS84', 'WGS84')).rejects.toThrow('重投影结果超过 64 MB');
   });

@@ -1,6 +1,7 @@
 import { errorMessage } from '../../../contracts/errors.ts';
 import { headersForOtherOrigin, redirectTarget } from '../../base/redirects.ts';
 import { withinLimits } from '../../base/time-limit.ts';
+import { finishInSlices, type SlicedWork } from '../../guards/sliced-work.ts';
 import { decodeBody } from './charset.ts';
 import { assertPublicUrl, type NetworkOptions } from './public-network.ts';
 
@@ -34,12 +35,27 @@ const DEFAULT_TIMEOUT_MS = 15_000;
 const DEFAULT_MAX_PAGE_BYTES = 5 * MEBIBYTE;
 /** A body may take this many times as long as its response. */
 const BODY_TIME_FACTOR = 2;
+const COPIED_AT_ONCE_BYTES = 65_536;
 const MAX_REDIRECTS = 5;
 const CANCELLED_REDIRECT = /(redirect|重定向).*(cancel|abort|取消)|ERR_ABORTED/i;
 
 /** Frees the connection of a response that nobody will read. */
 export function discardBody({ body }: Response): void {
   body?.cancel().catch(() => undefined);
+}
+
+/** Copying megabytes at once holds the loop of a busy machine. Shared memory reaches a worker without a second copy. */
+function* joinInSharedMemory(chunks: Uint8Array[], size: number): SlicedWork<Buffer> {
+  const joined = Buffer.from(new SharedArrayBuffer(size));
+  let offset = 0;
+  for (const chunk of chunks) {
+    for (let start = 0; start < chunk.length; start += COPIED_AT_ONCE_BYTES) {
+      joined.set(chunk.subarray(start, start + COPIED_AT_ONCE_BYTES), offset + start);
+      yield;
+    }
+    offset += chunk.length;
+  }
+  return joined;
 }
 
 /** Requests in which every hop passes the public-network guard and everything is bounded. */
@@ -102,7 +118,7 @@ export class GuardedFetch {
         if (size > this.maximumPageBytes) throw tooLarge();
         chunks.push(read.value);
       }
-      return Buffer.concat(chunks);
+      return finishInSlices(joinInSharedMemory(chunks, size));
     };
     try {
       const timeout = { ms: this.timeoutMs * BODY_TIME_FACTOR, message: '网页正文读取超时（timeout）。' };

@@ -16,7 +16,9 @@ const lynx = () =>
 
 test('the text of a 5 MB page', async () => {
   const bytes = Buffer.from(PAGE);
-  const fetch = async () => new Response(bytes, { headers: { 'content-type': 'text/html' } });
+  // As a stream: a response made of the bytes themselves would copy them, which no real one does.
+  const body = () => new ReadableStream({ start: (sink) => (sink.enqueue(bytes), sink.close()) });
+  const fetch = async () => new Response(body(), { headers: { 'content-type': 'text/html' } });
   const engine = new WebResearchEngine({ fetch, allowPrivateNetwork: true });
   const read = () => engine.readPage('http://a.example/');
   const bare = lynx().error ? undefined : await medianMs(lynx, 3);

@@ -70,6 +70,7 @@ export async function assertPublicUrl(
   // An IPv6 literal keeps its brackets, which no resolver knows. Without them [::ffff:7f00:1] would pass.
   const addresses = await lookup(host);
   // A proxy's resolver answers for any name at all, while the client would connect to the literal itself.
-  if (host.startsWith('[') || addresses.length === 0 || addresses.some(isPrivate)) throw new Error(refusals.privateTarget);
+  if (host.startsWith('[') || addresses.length === 0 || addresses.some(isPrivate))
+    throw new Error(refusals.privateTarget);
   return url;
 }

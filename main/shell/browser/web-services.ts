@@ -30,7 +30,12 @@ export function buildWebServices({ folders, browser, network }: WebServiceOption
     webBrowser,
     institutionalFetch,
     plainFetch,
-    webResearch: new WebResearchEngine({ fetch: institutionalFetch, startClient: (signal) => webBrowser.prepareRequests(signal, 1), redirectFallbackFetch: plainFetch, lookup }),
+    webResearch: new WebResearchEngine({
+      fetch: institutionalFetch,
+      startClient: (signal) => webBrowser.prepareRequests(signal, 1),
+      redirectFallbackFetch: plainFetch,
+      lookup,
+    }),
     researchBrowser: new ResearchBrowserController(webBrowser, { lookup }),
   };
 }

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { appFolder } from '../../base/app-folder.ts';
 import { appVersion } from '../../base/app-version.ts';
-import { secureStorageName } from '../../base/platform.ts';
+import { secureStorageUnavailable } from '../../base/platform.ts';
 import type { SecretStore } from '../../base/secret-store.ts';
 import type { UserFolders } from '../../desktop/desktop.ts';
 import { McpRegistry } from '../../extensions/mcp.ts';
@@ -17,7 +17,7 @@ export function buildExtensionServices({ userData, home }: UserFolders, secrets:
     builtinRoot: join(appFolder, 'plugins-builtin'),
   };
   function secureStorage(purpose: '保存' | '读取'): SecretStore {
-    if (!secrets.available()) throw new Error(`${secureStorageName()} 当前不可用，无法${purpose} MCP 密钥环境。`);
+    if (!secrets.available()) throw secureStorageUnavailable(`${purpose} MCP 密钥环境`);
     return secrets;
   }
   return {

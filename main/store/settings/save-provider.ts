@@ -10,7 +10,7 @@ import {
   VISION_TRANSPORTS,
 } from '../../../contracts/settings.ts';
 import { isOneOf, trimmedText } from '../../../contracts/values.ts';
-import { secureStorageName } from '../../base/platform.ts';
+import { secureStorageUnavailable } from '../../base/platform.ts';
 import type { SecretStore } from '../../base/secret-store.ts';
 import { checkedContextBudget } from '../context-budget.ts';
 import { filledText } from '../stored-values.ts';
@@ -35,7 +35,7 @@ function checkChoices(input: ProviderInput): void {
 
 function sealKey(apiKey: string, secrets: SecretStore, platform: NodeJS.Platform): string | undefined {
   if (!apiKey) return undefined;
-  if (!secrets.available()) throw new Error(`${secureStorageName(platform)} 当前不可用，无法保存 API Key。`);
+  if (!secrets.available()) throw secureStorageUnavailable('保存 API Key', platform);
   return secrets.seal(apiKey);
 }
 

@@ -33,7 +33,8 @@ export function pagePainter(limits: { scale: number; maxDimension: number; maxPi
     pixels += width * height;
     if (pixels > limits.maxPixels) throw new Error(limits.refusal);
     const canvas = whiteCanvas(width, height);
-    await page.render({ canvas, viewport, background: WHITE }).promise;
+    // The library's types know only the browser's canvas.
+    await page.render({ canvas: canvas as never, viewport, background: WHITE }).promise;
     return canvas;
   };
 }

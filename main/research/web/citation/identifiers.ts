@@ -25,4 +25,3 @@ export function identifierLabel(value: string): string {
     .replace(/[^\w-]/g, '')
     .toLowerCase();
 }
-
