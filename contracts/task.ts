@@ -451,3 +451,6 @@ export interface TaskSearchResult {
   branch?: string;
   score: number;
 }
+
+/** Marks the sample task of a first start, whose files don't exist. */
+export const SAMPLE_PROJECT_ID = 'long-term-fertilization';

@@ -9,7 +9,7 @@ import { FARM_CALLS } from '../main/gis/fixtures/farm-calls.ts';
 import { farmFiles } from '../main/gis/fixtures/farm.ts';
 import type { Reply, ScriptedToolCall } from '../main/testing/model-service.ts';
 import { launchApp } from './harness/app.ts';
-import { button, conversation, promptBox, sendPrompt } from './harness/user.ts';
+import { button, promptBox, sendPrompt } from './harness/user.ts';
 
 const TOOLS = [
   'analyze_geojson',
@@ -84,18 +84,18 @@ test('plots, samples, a DEM and an image become maps and plans; one map is previ
   expect(task?.messages.at(-1)?.content).toBe(ANSWER);
   expect(task?.changes.filter(({ reversible }) => reversible)).toHaveLength(21);
 
-  await conversation(page)
-    .locator('.deliverable', { hasText: '候选区.geojson' })
-    .getByRole('button', { name: /^打开/ })
-    .first()
-    .click();
+  await page.keyboard.press('Control+Alt+b');
+  await button(page, '标签页与面板操作').click();
+  await page.getByRole('menuitem', { name: '打开文件' }).click();
+  await page.locator('.file-rows .row', { hasText: '成果' }).click();
+  await page.locator('.file-rows .row', { hasText: '候选区.geojson' }).click();
   await page.getByText('_vesk_area_ha').waitFor();
   await page.getByText('EPSG:4547', { exact: true }).waitFor();
   if (process.env.GIS_DEBUG) await page.screenshot({ path: '/tmp/gis-1.png' });
 
   await page.getByRole('button', { name: /^变更审查 · / }).click();
   await page.getByRole('tab', { name: /^Quillfen 记录/ }).click();
-  const slope = page.getByRole('article', { name: '成果/坡度.tif' });
+  const slope = page.getByRole('article', { name: '成果/坡度.tif', exact: true });
   await button(slope, '撤销').click();
   await button(page, '校验并撤销').click();
   await slope.getByText('已撤销').first().waitFor();

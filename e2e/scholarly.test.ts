@@ -3,25 +3,16 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { STRAW_PAPERS, STRAW_RUN, startScholarlySites } from '../main/testing/scholarly-sites.ts';
 import { launchApp } from './harness/app.ts';
+import { citedAnswer, FINDINGS, SEARCH_STEPS } from './harness/literature-question.ts';
 import { button, conversation, sendPrompt, toast } from './harness/user.ts';
 
-const { meta, chinese, nullEffect } = STRAW_PAPERS;
-const FINDINGS = [
-  { text: '秸秆还田使土壤有机碳显著提高 12.8%（P < 0.05）', label: 'Liu 2021', link: `https://doi.org/${meta.doi}` },
-  { text: '黑土的微生物量碳提高 28.6%', label: '王建国 2022', link: `https://doi.org/${chinese.doi}` },
-  {
-    text: '30 cm 以下的有机碳则无显著变化（p = 0.41）',
-    label: 'Powlson 2019',
-    link: `https://doi.org/${nullEffect.doi}`,
-  },
-];
+const { meta } = STRAW_PAPERS;
 const PLANTED = { text: '作物产量提高 34.5%', label: '产量数据', link: `https://doi.org/${meta.doi}` };
-const DRAFT = [...FINDINGS, PLANTED].map(({ text, label, link }) => `- ${text}（[${label}](${link})）。`).join('\n');
+const DRAFT = citedAnswer([...FINDINGS, PLANTED]);
 
 test('a literature question ends in what its sources bear out; the page then finds, saves and exports the papers', async () => {
   const sites = await startScholarlySites(Object.values(STRAW_PAPERS));
-  const steps = [{ toolCalls: [STRAW_RUN.plan] }, { toolCalls: [STRAW_RUN.batch] }];
-  const app = await launchApp({ setup: { sitesPort: sites.port }, script: (_, index) => steps[index] ?? DRAFT });
+  const app = await launchApp({ setup: { sitesPort: sites.port }, script: (_, index) => SEARCH_STEPS[index] ?? DRAFT });
   const { page } = app;
 
   await sendPrompt(page, STRAW_RUN.prompt);

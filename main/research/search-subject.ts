@@ -6,7 +6,7 @@ const MAX_QUERY_CHARS = 300;
 const MIN_SUBJECT_CHARS = 2;
 const QUESTION_ABOUT_ABILITY = /^(?:你会|你能|能不能|会不会|可以吗)/;
 
-const MARKUP_TAG = /<[^>]+>/g;
+export const MARKUP_TAG = /<[^>]+>/g;
 
 /** Removed in this order: a count goes with its noun before the noun goes by itself. */
 const FILLERS = [
@@ -21,7 +21,7 @@ const FILLERS = [
   /[\s\p{P}\p{S}]+/gu,
 ];
 
-function normalizedResearchSubject(query: string): string {
+export function normalizedResearchSubject(query: string): string {
   return FILLERS.reduce((text, filler) => text.replace(filler, ' '), query.normalize('NFKC')).trim();
 }
 

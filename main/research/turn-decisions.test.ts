@@ -1,7 +1,12 @@
 import { describe, expect, test } from 'vitest';
-import { romanizedPersonNames } from './romanized-names.ts';
+import type { ResearchRecord, ResearchSearchResponse } from '../../contracts/research.ts';
 import { hasResearchSearchSubject } from './search-subject.ts';
-import { enforceResearchAnswerBoundaries, shouldRetrieveResearch } from './turn-decisions.ts';
+import {
+  buildResearchSearchInput,
+  enforceResearchAnswerBoundaries,
+  researchContext,
+  shouldRetrieveResearch,
+} from './turn-decisions.ts';
 
 describe('shouldRetrieveResearch', () => {
   test.each([
@@ -55,8 +60,26 @@ test.each([
   expect(hasResearchSearchSubject(query)).toBe(expected);
 });
 
-test('a family name is romanised by its reading as a name', () => {
-  expect(romanizedPersonNames('曾小明').slice(0, 2)).toEqual(['Zeng Xiaoming', 'Xiaoming Zeng']);
+describe('buildResearchSearchInput', () => {
+  const now = new Date(2026, 5, 1);
+
+  test('reads the order and the years from the prompt', () => {
+    expect(buildResearchSearchInput('请检索生物炭最新进展', now, 50)).toMatchObject({
+      query: '生物炭最新进展',
+      sort: 'recent',
+      yearFrom: 2021,
+      yearTo: 2026,
+      limit: 20,
+      deepInstitutional: false,
+    });
+    expect(buildResearchSearchInput('生物炭高被引论文', now)).not.toHaveProperty('yearFrom');
+  });
+
+  test('seeks a person under romanised names too', () => {
+    const { query, queryVariants, deepInstitutional } = buildResearchSearchInput('曾小明是谁？他在南京农业大学', now);
+    expect([query, deepInstitutional]).toEqual(['曾小明', true]);
+    expect(queryVariants?.slice(0, 3)).toEqual(['曾小明 南京农业大学', 'Zeng Xiaoming', 'Xiaoming Zeng']);
+  });
 });
 
 describe('enforceResearchAnswerBoundaries', () => {
@@ -78,5 +101,64 @@ describe('enforceResearchAnswerBoundaries', () => {
     ['共 12 篇', true],
   ])('leaves %s alone', (text, complete) => {
     expect(enforceResearchAnswerBoundaries(text, { verifiedCount: 12, complete })).toBe(text);
+  });
+});
+
+describe('researchContext', () => {
+  const record: ResearchRecord = {
+    id: '1',
+    title: 'Straw',
+    authors: 'ABCDEFG'.split(''),
+    doi: '10.1/x',
+    sources: ['crossref', 'wanfang'],
+    sourceIds: {},
+    evidenceGrade: 'authoritative-database-verified',
+    affiliations: [{ id: 'a', label: '1', name: 'NAU' }],
+  };
+  const status = { count: 0, durationMs: 1, configured: true, exhausted: false, resultLimit: 1, attemptedQueries: [] };
+  const response: ResearchSearchResponse = {
+    query: 'straw',
+    sort: 'relevance',
+    queriedAt: 'T',
+    records: [record],
+    sources: [
+      { ...status, source: 'doaj', ok: false, access: 'open-official-api', error: 'DOAJ：超时', queryUrl: 'https://d' },
+    ],
+    durationMs: 1,
+    cached: false,
+    completeness: {
+      status: 'partial',
+      returned: 1,
+      discovered: 1,
+      sourcesAttempted: 1,
+      sourcesSucceeded: 0,
+      reasons: [],
+    },
+    verification: {
+      attempted: 0,
+      publisherVerified: 0,
+      databaseCrossChecked: 0,
+      databaseVerified: 1,
+      candidates: 0,
+      conflicts: 0,
+    },
+    strategy: { profile: '', coverage: 'focused', scope: 'global', selected: [], deferred: [] },
+  };
+
+  test("one database's record is citable, except as the latest work", () => {
+    const block = researchContext(response);
+    expect(block).toContain('1. A, B, C, D, E, F et al. (年份缺失). Straw. 来源期刊缺失. DOI 10.1/x. ');
+    expect(block).toContain('[来源: Crossref+万方; ');
+    expect(block).toContain('\n   官网仅返回论文层面的机构总表：1.NAU。');
+    expect(block).toContain('未成功来源（不可静默忽略）：DOAJ：超时\n');
+    expect(researchContext({ ...response, sort: 'recent' })).toContain(
+      '<candidate-records-not-for-citation>\n1. Straw；DOI 10.1/x；状态 authoritative-database-verified\n',
+    );
+  });
+
+  test('without records only the portals are left', () => {
+    expect(researchContext({ ...response, records: [] })).toMatch(
+      /^\n\n<verified-research-metadata queried-at="T" query="straw">\n.+partial。\n<retrieval-portals>\nDOAJ: https:\/\/d\n/,
+    );
   });
 });

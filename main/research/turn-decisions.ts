@@ -2,3 +2,5 @@
 
 export { enforceResearchAnswerBoundaries, type SearchReach } from './answer-boundaries.ts';
 export { shouldRetrieveResearch } from './literature-need.ts';
+export { buildResearchSearchInput } from './prompt-search-input.ts';
+export { researchContext } from './research-context.ts';

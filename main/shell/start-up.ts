@@ -43,7 +43,7 @@ function assembleShell(options: ApplicationOptions, services: Services, windows:
 /** Starts the application, or hands the command line to the instance that already runs. */
 export async function startApplication(options: ApplicationOptions): Promise<void> {
   const { userData } = options.folders;
-  let announceStart = (_: Shell) => {};
+  let announceStart: (shell: Shell) => void = () => undefined;
   const started = new Promise<Shell>((resolve) => (announceStart = resolve));
   const onSecondStart = async (argv: string[]) => {
     const { windows, deepLinks } = await started;

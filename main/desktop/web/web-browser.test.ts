@@ -60,9 +60,11 @@ describe.skipIf(!hasBrowser)('the web browser', { timeout: 90_000 }, () => {
     for (let count = 0; count < 14; count++) await browser.fetch('http://unread.example/');
 
     const paths = Array.from({ length: 30 }, (_, index) => `/${index}`);
-    expect(
-      await Promise.all(paths.map(async (path) => (await browser.fetch(`http://a.example${path}`)).text())),
-    ).toEqual(paths);
+    const read = async (path: string) => {
+      await browser.prepareRequests(undefined, 1);
+      return (await browser.fetch(`http://a.example${path}`)).text();
+    };
+    expect(await Promise.all(paths.map(read))).toEqual(paths);
   });
 
   test('asks a watcher about dialogs, answers them on a hidden page, and ends a loop of them', async () => {

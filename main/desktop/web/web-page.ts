@@ -139,6 +139,11 @@ export class WebPage {
     return sent;
   }
 
+  async capture(): Promise<Buffer> {
+    const { data } = await this.withinPatience(() => this.page.send('Page.captureScreenshot', { format: 'png' }));
+    return Buffer.from(data, 'base64');
+  }
+
   /** From now on navigations, redirects and new windows need the guard's consent. */
   guard(allow: NavigationGuard): void {
     this.allow = allow;

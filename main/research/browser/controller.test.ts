@@ -91,6 +91,7 @@ describe.skipIf(!hasBrowser)('the controlled browser', { timeout: 90_000 }, () =
     await expect(type('pass', 'x')).rejects.toThrow('拒绝填写密码');
     await expect(type('立即支付', 'x')).rejects.toThrow('目标不是可填写的普通检索输入框');
     expect((await open('/check')).detail).toContain('页面要求人工完成安全验证');
+    expect((await controller.capture(TASK)).subarray(1, 4).toString()).toBe('PNG');
 
     controller.close(TASK);
     await expect(controller.inspect(TASK)).rejects.toThrow('当前任务没有打开的受控浏览器页面。');

@@ -45,6 +45,11 @@ export class ResearchBrowserController {
     return this.act(taskId, 'type', (session) => typeIntoField(session, targetId, text));
   }
 
+  /** The page's current view as a PNG image. */
+  async capture(taskId: string): Promise<Buffer> {
+    return this.requireSession(taskId).page.capture();
+  }
+
   /** A page that the panel shows stays for the user. */
   close(taskId: string): BrowserCloseResult {
     const session = this.sessions.get(taskId);

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { resolve } from 'node:path';
-import type { ActivityKind, AttachmentKind, Task } from '../../../contracts/task.ts';
+import { type ActivityKind, type AttachmentKind, SAMPLE_PROJECT_ID, type Task } from '../../../contracts/task.ts';
 import { freshAgentReliabilitySnapshot } from '../learning/reliability.ts';
 import { defaultLocalVisionSettings } from '../settings/local-vision.ts';
 import { newProject } from '../settings/projects.ts';
@@ -44,7 +44,7 @@ function fertilizationSample(workspacePath: string): Task {
   const outline = '长期施肥试验开题报告大纲.md';
   return {
     ...task,
-    projectId: 'long-term-fertilization',
+    projectId: SAMPLE_PROJECT_ID,
     messages: [
       {
         id: randomUUID(),

@@ -13,15 +13,22 @@ const deliverableTexts: HandOverTexts = { failed: '打开成果失败', demo: '�
 /** Hands paths of a task's folder to the system. Whatever goes wrong shows as a toast. */
 export function useWorkspacePaths(taskId: string) {
   const shell = useShell();
-  const handOver = ({ failed, demo }: HandOverTexts, request: (bridge: DesktopBridge) => Promise<string>) =>
-    void shell.attempt(failed, async () => {
+  const handOver = (
+    path: string,
+    { failed, demo }: HandOverTexts,
+    request: (bridge: DesktopBridge) => Promise<string>,
+  ) => {
+    const work = async () => {
       if (!window.quillfen) return shell.showToast(demo);
       const systemError = await request(window.quillfen);
       if (systemError) throw new Error(systemError);
-    });
+    };
+    void shell.attemptOnDeliverable(path, taskId, work, failed);
+  };
   return {
-    open: (path: string, texts = deliverableTexts) => handOver(texts, (bridge) => bridge.openPath(path, taskId)),
-    reveal: (path: string, texts = deliverableTexts) => handOver(texts, (bridge) => bridge.revealPath(path, taskId)),
-    openWorkspace: (texts: HandOverTexts) => handOver(texts, (bridge) => bridge.openTaskWorkspace(taskId)),
+    open: (path: string, texts = deliverableTexts) => handOver(path, texts, (bridge) => bridge.openPath(path, taskId)),
+    reveal: (path: string, texts = deliverableTexts) =>
+      handOver(path, texts, (bridge) => bridge.revealPath(path, taskId)),
+    openWorkspace: (texts: HandOverTexts) => handOver('.', texts, (bridge) => bridge.openTaskWorkspace(taskId)),
   };
 }

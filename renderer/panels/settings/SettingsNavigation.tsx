@@ -25,7 +25,7 @@ export function SettingsNavigation({ section, providers, hasUpdate }: SettingsNa
     matchesSettingsSearch(search, [group, ...keywords]),
   );
   const foundProviders = settings.providers.filter(({ name, model }) =>
-    matchesSettingsSearch(search, ['模型服务', 'API', name, model]),
+    matchesSettingsSearch(search, ['模型服务', '模型与 API', name, model]),
   );
   const showProvider = (provider: PublicProvider) => {
     providers.select(provider);

@@ -1,4 +1,10 @@
-import type { ActivityKind, AttachmentKind, Task, TaskArtifact } from '../../../contracts/task.ts';
+import {
+  type ActivityKind,
+  type AttachmentKind,
+  SAMPLE_PROJECT_ID,
+  type Task,
+  type TaskArtifact,
+} from '../../../contracts/task.ts';
 import type { TextPreview } from '../../../contracts/workspace.ts';
 import { baseName, createTaskRecord } from '../../kit/kit.ts';
 
@@ -74,7 +80,7 @@ export function demoTask(): Task {
   const id = () => crypto.randomUUID();
   return {
     ...createTaskRecord('设计长期施肥试验并形成开题报告', DEMO_PROJECT_PATH),
-    projectId: 'long-term-fertilization',
+    projectId: SAMPLE_PROJECT_ID,
     professionalProfile: '土壤与植物营养',
     status: 'completed',
     createdAt: loadedAt,

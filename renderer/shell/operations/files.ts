@@ -1,4 +1,4 @@
-import type { AttachmentRecord } from '../../../contracts/task.ts';
+import { type AttachmentRecord, SAMPLE_PROJECT_ID } from '../../../contracts/task.ts';
 import { attachmentLimitNotice, fileManagerLabel, hasSamePath, mergeAttachments } from '../../kit/kit.ts';
 import { demoMarkdownPreview } from '../demo/demo-task.ts';
 import { findTask, selectShownTaskId } from '../state/selectors.ts';
@@ -29,15 +29,30 @@ export function fileOperations(shell: Basics) {
     return true;
   }
 
+  /** The first start's sample task names a draft that was never written, so "moved or deleted" would mislead. */
+  function attemptOnDeliverable(path: string, taskId: string, work: () => Promise<void>, failed = '打开成果失败') {
+    const task = findTask(get(), taskId);
+    const isSample =
+      task?.projectId === SAMPLE_PROJECT_ID &&
+      task.artifacts.some((artifact) => artifact.path === path && artifact.status === 'draft');
+    return shell.attempt(failed, () =>
+      work().catch((error: unknown) => {
+        if (!isSample) throw error;
+        shell.showToast('这是示例任务，成果没有实际文件。请新建任务，生成自己的成果。');
+      }),
+    );
+  }
+
   return {
+    attemptOnDeliverable,
     openDeliverable: (path: string, taskId: string) =>
-      shell.attempt('打开成果失败', async () => {
+      attemptOnDeliverable(path, taskId, async () => {
         if (await openInMarkdownViewer(path, taskId)) return;
         if (window.quillfen) await opened(window.quillfen.openPath(path, taskId));
         else showDemoFiles();
       }),
     revealDeliverable: (path: string, taskId: string) =>
-      shell.attempt('打开成果失败', async () => {
+      attemptOnDeliverable(path, taskId, async () => {
         if (!window.quillfen) return showDemoFiles();
         await opened(window.quillfen.revealPath(path, taskId));
         shell.showToast(`已在${fileManagerLabel}中定位成果`);

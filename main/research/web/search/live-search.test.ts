@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { RetrievalProgress } from '../../../../contracts/retrieval.ts';
 import { redirectTo, type SiteRoute, startLocalSites } from '../../../testing/local-sites.ts';
+import { webSearchContext } from '../evidence-block.ts';
 import type { WebSearchInput } from '../records.ts';
 import { WebResearchEngine, type WebResearchOptions } from '../web-research-engine.ts';
 import { sourceKind } from './source-kind.ts';
@@ -73,11 +74,9 @@ test('a Chinese search merges, ranks, filters and reads', async () => {
     publisherVerified: 1,
     message: '实时网页检索返回 2 条；已读取 1 个来源原页。',
   });
-  expect(response.records[0]).toMatchObject({
-    domain: 'moa.gov.cn',
-    sourceKind: 'official',
-    publishedAt: expect.stringMatching(/^2026-03-05/),
-  });
+  expect(webSearchContext(response)).toMatch(
+    /1\. 小麦价格公告\n {3}URL: .*\n {3}域名: moa.gov.cn；类型: official；发布时间: 2026-03-05.*；发现源: bing-rss\+so360/,
+  );
 });
 
 test('an English search asks all keyed providers, and no key follows a redirect to another origin', async () => {

@@ -57,6 +57,7 @@ export function useProviderEditor(isShown: boolean) {
     typeKey: (key: string) => edit({}, key),
     select: (provider: PublicProvider) => {
       saves.sendWaiting();
+      saving.clearError();
       setEdited(saves.open(provider));
       setVisit(visit + 1);
     },
