@@ -70,16 +70,6 @@ test('plots, samples, a DEM and an image become maps and plans; one map is previ
     .waitFor({ state: 'attached', timeout: 90_000 });
 
   const task = (await app.call('bootstrap')).tasks.find(({ messages }) => messages.length > 0);
-  if (process.env.GIS_DEBUG)
-    console.log(
-      task?.activities
-        .slice(37)
-        .map((a) => `${a.status} ${a.label} ${a.detail}`)
-        .join('\n'),
-      task?.messages.at(-1)?.content,
-      task?.lastError,
-      app.model.requests.map((r) => r.lastUserText.slice(0, 1500)).slice(13),
-    );
   expect(task?.activities.filter(({ status }) => status === 'failed')).toEqual([]);
   expect(task?.messages.at(-1)?.content).toBe(ANSWER);
   expect(task?.changes.filter(({ reversible }) => reversible)).toHaveLength(21);
@@ -91,7 +81,6 @@ test('plots, samples, a DEM and an image become maps and plans; one map is previ
   await page.locator('.file-rows .row', { hasText: '候选区.geojson' }).click();
   await page.getByText('_vesk_area_ha').waitFor();
   await page.getByText('EPSG:4547', { exact: true }).waitFor();
-  if (process.env.GIS_DEBUG) await page.screenshot({ path: '/tmp/gis-1.png' });
 
   await page.getByRole('button', { name: /^变更审查 · / }).click();
   await page.getByRole('tab', { name: /^Quillfen 记录/ }).click();
@@ -99,6 +88,5 @@ test('plots, samples, a DEM and an image become maps and plans; one map is previ
   await button(slope, '撤销').click();
   await button(page, '校验并撤销').click();
   await slope.getByText('已撤销').first().waitFor();
-  if (process.env.GIS_DEBUG) await page.screenshot({ path: '/tmp/gis-2.png' });
   expect(['坡度.tif', '坡向.tif'].map((name) => existsSync(join(app.workspace, '成果', name)))).toEqual([false, true]);
 });

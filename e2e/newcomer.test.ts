@@ -19,25 +19,9 @@ import { approve, button, conversation, promptBox, sendPrompt, toast } from './h
 const KEY = 'sk-never-in-the-clear';
 const MODEL = 'field-model';
 const NOTE = '备忘.md';
+const RUN_PATIENCE = { timeout: 90_000 };
 const MAP = FARM_CALLS.buffer_geojson;
 
-async function shot(app: TestApp, name: string, small = false) {
-  // SHOT
-  await app.page.waitForTimeout(350);
-  await app.page.screenshot({ path: `/tmp/nc/${name}.png` });
-  console.log(name, new Date().toISOString()); // SHOT
-  if (small) {
-    await app.look(760, 620, 'dark');
-    await app.page.waitForTimeout(400);
-    await app.page.screenshot({ path: `/tmp/nc/${name}-s.png` });
-    await app.look(1200, 820);
-  } // SHOT
-} // SHOT
-
-async function miss(app: TestApp, n: string, e: unknown) {
-  console.log('MISS', n, String(e).slice(0, 500));
-  await shot(app, `x-${n}`);
-} // SHOT
 const pane = ({ page }: TestApp) => page.getByRole('complementary', { name: '右侧工作区' });
 const completedAnswers = ({ page }: TestApp) => page.locator('.answer[data-status="completed"]');
 
@@ -56,7 +40,7 @@ async function startTask({ page }: TestApp): Promise<void> {
 
 async function answerTo(app: TestApp, prompt: string): Promise<Locator> {
   await sendPrompt(app.page, prompt);
-  await completedAnswers(app).waitFor();
+  await completedAnswers(app).waitFor(RUN_PATIENCE);
   return completedAnswers(app);
 }
 
@@ -93,19 +77,15 @@ function filesHolding(folder: string, text: string): string[] {
 
 async function lookAround(app: TestApp): Promise<void> {
   await promptBox(app.page).waitFor();
-  await shot(app, '01-start', true); // SHOT
   await openDeliverable(app, '开题报告大纲');
   await toast(app.page, '这是示例任务').waitFor();
   await startTask(app);
-  await shot(app, '03-blank'); // SHOT
   expect(await (await answerTo(app, '你能做什么')).textContent()).toContain('当前处于演示模式');
-  await shot(app, '04-demo'); // SHOT
 }
 
 async function connectProvider(app: TestApp): Promise<void> {
   const { page, model } = app;
   await page.keyboard.press('Control+Comma');
-  await shot(app, '05-settings'); // SHOT
   // The demo answer names the page, so that is what a newcomer searches for.
   await page.getByLabel('搜索设置', { exact: true }).fill('模型与 API');
   await chooseProvider(app, 'DeepSeek');
@@ -116,32 +96,19 @@ async function connectProvider(app: TestApp): Promise<void> {
     .getByText(/当前不可用，无法保存 API Key。请.+然后重新启动 Quillfen。/)
     .first()
     .waitFor();
-  await shot(app, '06-key', true); // SHOT
 
   model.models = [MODEL];
   await chooseProvider(app, 'Ollama');
   await page.getByText('无法保存 API Key').waitFor({ state: 'detached' });
-  await shot(app, '07-ollama'); // SHOT
   await page.getByLabel('本地服务地址').fill(model.provider('ollama').baseUrl);
   await button(page, '读取账号模型').click();
   await page.getByRole('button', { name: new RegExp(`^${MODEL}`) }).click();
-  await shot(app, '08-ollama'); // SHOT
   await button(page, '保存并使用').click();
   await promptBox(page).waitFor();
-  await shot(app, '09-connected'); // SHOT
-  await page.keyboard.press('Control+Comma');
-  await button(page, '外观').click();
-  await page
-    .getByText('跟随系统')
-    .first()
-    .click({ timeout: 3000 })
-    .catch(() => console.log('no system'));
-  await page.keyboard.press('Escape'); // SHOT
 }
 
 async function askTheLiterature(app: TestApp): Promise<void> {
   const answer = await askInNewTask(app, STRAW_RUN.prompt, ...SEARCH_STEPS, citedAnswer(FINDINGS));
-  await shot(app, '10-literature', true); // SHOT
   for (const { label } of FINDINGS) await answer.getByRole('link', { name: label }).first().waitFor();
   expect(app.model.requests[0]?.body).toMatchObject({ model: MODEL });
 }
@@ -150,11 +117,9 @@ async function askAboutFolder(app: TestApp, folder: string): Promise<void> {
   app.answerNextDialog([folder]);
   await button(app.page, '打开项目文件夹').first().click();
   await app.page.locator('.blank').waitFor();
-  await shot(app, '11-folder'); // SHOT
   const reply = '文件夹里有试验说明和小区产量表。';
   play(app, calls(call('list_workspace_files')), calls(read('试验.csv'), read('试验说明.docx')), reply);
   expect(await (await answerTo(app, '这个文件夹里有哪些资料？')).textContent()).toContain(reply);
-  await shot(app, '12-files'); // SHOT
   expect(app.model.requests.at(-1)?.toolResults.join()).toContain('施氮量');
 }
 
@@ -169,7 +134,6 @@ async function drawFigure(app: TestApp): Promise<void> {
     `产量随施氮量上升，见 ${trialFigure.path}。`,
   );
   await viewDeliverable(app, trialFigure.path);
-  await shot(app, '13-figure', true); // SHOT
 }
 
 async function drawMap(app: TestApp): Promise<void> {
@@ -182,7 +146,6 @@ async function drawMap(app: TestApp): Promise<void> {
     `缓冲区已保存到 ${MAP.outputPath}。`,
   );
   await viewDeliverable(app, MAP.outputPath);
-  await shot(app, '14-map'); // SHOT
 }
 
 async function writeReport(app: TestApp): Promise<void> {
@@ -195,7 +158,6 @@ async function writeReport(app: TestApp): Promise<void> {
     `报告已保存到 ${trialReport.path}。`,
   );
   await viewDeliverable(app, trialReport.path);
-  await shot(app, '15-report'); // SHOT
 }
 
 async function approveAndRevert(app: TestApp, folder: string): Promise<void> {
@@ -206,40 +168,37 @@ async function approveAndRevert(app: TestApp, folder: string): Promise<void> {
   play(app, calls(planActions(NOTE)), calls(write(NOTE, '周五取土样')), calls(read(NOTE)), `已写入 ${NOTE}。`);
   await sendPrompt(page, `把“周五取土样”写入文件 ${NOTE}`);
   await button(page, '批准并继续').waitFor();
-  await shot(app, '16-approval', true); // SHOT
   expect(existsSync(join(folder, NOTE))).toBe(false);
   await approve(page);
-  await completedAnswers(app).waitFor();
+  await completedAnswers(app).waitFor(RUN_PATIENCE);
   expect(readFileSync(join(folder, NOTE), 'utf8')).toBe('周五取土样');
 
   await page.getByRole('button', { name: /^变更审查 · / }).click();
-  await shot(app, '17-review'); // SHOT
   await page.getByRole('tab', { name: /^Quillfen 记录/ }).click();
   const change = pane(app).getByRole('article', { name: NOTE });
   await button(change, '撤销').click();
   await button(page, '校验并撤销').click();
   await change.getByText('已撤销').first().waitFor();
-  await shot(app, '18-reverted'); // SHOT
+  await openDeliverable(app, NOTE);
+  await toast(page, '该成果已撤销').waitFor();
 }
 
 async function planWeeklyCheck(app: TestApp): Promise<void> {
   const { page } = app;
   await button(page, '定时任务').first().click();
-  await shot(app, '19-automations'); // SHOT
   await button(page, '新建任务').last().click();
   await page.getByLabel('名称').fill('土壤周报');
   await page.getByLabel('每次运行的完整指令').fill('读取 试验.csv，说明有没有新的记录');
   await page.getByLabel('计划类型').selectOption('weekly');
-  await shot(app, '20-editor'); // SHOT
+  await page.getByLabel('开始时间与执行时刻').fill(`${new Date().getFullYear() + 2}-01-07T09:00`);
   await button(page, '保存自动化').click();
-  await page.getByText(/^每周.* · 1 个项目/).waitFor();
-  await shot(app, '21-weekly', true); // SHOT
+  await page.getByText('每周 · 09:00 · 1 个项目').waitFor();
 }
 
 async function findEverythingAgain(app: TestApp): Promise<void> {
   const { page } = app;
-  await shot(app, '22-restart'); // SHOT
   await page.locator('.composer .model', { hasText: MODEL }).waitFor();
+  await button(page, basename(app.workspace)).getByText(basename(app.workspace)).click();
   for (const [title, text] of [
     ['你能做什么', '当前处于演示模式'],
     ['秸秆还田', 'Liu 2021'],
@@ -261,29 +220,23 @@ test("a newcomer's day, and all of it again after a restart", { timeout: 300_000
   const sites = await startScholarlySites(Object.values(STRAW_PAPERS));
   const app = await launchApp({ setup: { secretKey: undefined, sitesPort: sites.port } });
   await app.look(1200, 820);
-  app.page.context().setDefaultTimeout(12000); // SHOT
-  try {
-    // SHOT
-    await lookAround(app).catch((e) => miss(app, 'lookAround', e));
-    await connectProvider(app).catch((e) => miss(app, 'connectProvider', e));
-    await askTheLiterature(app).catch((e) => miss(app, 'askTheLiterature', e));
-    await askAboutFolder(app, folder).catch((e) => miss(app, 'askAboutFolder', e));
-    await drawFigure(app).catch((e) => miss(app, 'drawFigure', e));
-    await drawMap(app).catch((e) => miss(app, 'drawMap', e));
-    await writeReport(app).catch((e) => miss(app, 'writeReport', e));
-    await approveAndRevert(app, folder).catch((e) => miss(app, 'approveAndRevert', e));
-    await planWeeklyCheck(app).catch((e) => miss(app, 'planWeeklyCheck', e));
-    await app.restart();
-    await app.look(1200, 820);
-    await findEverythingAgain(app).catch((e) => miss(app, 'findEverythingAgain', e));
-  } catch (e) {
-    await shot(app, '99-fail');
-    throw e;
-  } // SHOT
+  await lookAround(app);
+  await connectProvider(app);
+  await askTheLiterature(app);
+  await askAboutFolder(app, folder);
+  await drawFigure(app);
+  await drawMap(app);
+  await writeReport(app);
+  await approveAndRevert(app, folder);
+  await planWeeklyCheck(app);
+  await app.restart();
+  await app.look(1200, 820);
+  await findEverythingAgain(app);
 
   await app.stop();
   const written = [trialFigure.path, MAP.outputPath, trialReport.path, NOTE];
   expect(written.filter((path) => !existsSync(join(folder, path)))).toEqual([NOTE]);
-  expect([...filesHolding(app.home, KEY), ...filesHolding(folder, KEY)]).toEqual([]);
+  // Polled, since the closing browser may still remove a file between listing and reading.
+  await expect.poll(() => [app.home, folder].flatMap((root) => filesHolding(root, KEY))).toEqual([]);
   expect(app.errorLog).not.toContain(KEY);
 });

@@ -17,7 +17,7 @@ test('a literature question ends in what its sources bear out; the page then fin
 
   await sendPrompt(page, STRAW_RUN.prompt);
   const answer = conversation(page).locator('.prose').last();
-  await answer.getByText('部分具体结论仍缺少可核验依据').waitFor();
+  await answer.getByText('部分具体结论仍缺少可核验依据').waitFor({ timeout: 90_000 });
   for (const { text, label, link } of FINDINGS) {
     expect(await answer.textContent()).toContain(text);
     expect(await answer.getByRole('link', { name: label }).getAttribute('href')).toBe(link);
@@ -81,7 +81,7 @@ test('a person is investigated in the controlled browser, and the run ends with 
 
   await sendPrompt(app.page, '张伟是谁？他发表过哪些论文');
   const answer = conversation(app.page).locator('.prose', { hasText: '边界：' });
-  await answer.waitFor();
+  await answer.waitFor({ timeout: 90_000 });
   expect(await answer.textContent()).toMatch(/1 篇期刊论文.*与硕士研究生身份.*另有 1 条候选未计入.*土壤学报，2021/s);
   expect(await answer.getByRole('link', { name: '答辩公告' }).getAttribute('href')).toBe(official);
 });

@@ -30,7 +30,7 @@ export interface WindowSize {
 
 type Handler = (sender: AppWindow, ...args: never[]) => unknown;
 
-const APP_FLAGS = ['--hide-crash-restore-bubble', '--class=quillfen', '--disable-features=Translate,MediaRouter'];
+const APP_FLAGS = ['--hide-crash-restore-bubble', '--class=quillfen'];
 const PERMISSIONS = ['clipboard-read', 'clipboard-write', 'notifications'];
 const MAX_ARGUMENTS = 4;
 const MAX_EVALUATED_CHARACTERS = 1_000_000;

@@ -35,6 +35,22 @@ const COMMON_FLAGS = [
   '--use-mock-keychain',
   '--lang=zh-CN',
 ];
+/** One list, since the browser reads only the last flag of this name. */
+const DISABLED_FEATURES = [
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  // An address is asked for as it is written: many public sites of institutes answer only over http.
+  'HttpsUpgrades',
+  'HttpsFirstBalancedModeAutoEnable',
+  // Parts of a toolbar that is never shown: preparing them takes a quarter of a start.
+  'InitialWebUI',
+  'PreloadTopChromeWebUI',
+  'WebUIReloadButton',
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
+];
 const CLOSE_TIMEOUT_MS = 3_000;
 const PATIENT_CLOSE_TIMEOUT_MS = 10_000;
 const START_ATTEMPTS = 12;
@@ -47,7 +63,8 @@ export function profileFlags(profile: string): string[] {
 
 function spawnBrowser({ executable, profile, headless, args = [], holdsLogins }: BrowserOptions): Browser {
   mkdirSync(profile, { recursive: true });
-  const flags = [...profileFlags(profile), ...COMMON_FLAGS, ...(headless ? ['--headless=new'] : []), ...args];
+  const flags = [...profileFlags(profile), ...COMMON_FLAGS, `--disable-features=${DISABLED_FEATURES.join()}`, ...args];
+  if (headless) flags.push('--headless=new');
   // In a process group of its own, so that Ctrl+C reaches only main. It ends by itself when its pipe closes.
   const child = spawn(executable, flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: true });
   const connection = new DevToolsConnection(child.stdio[3] as Writable, child.stdio[4] as Readable);

@@ -16,8 +16,6 @@ const WEB_FLAGS = [
   `--window-size=${HIDDEN_PAGE_SIZE.width},${HIDDEN_PAGE_SIZE.height}`,
   '--deny-permission-prompts',
   '--disable-auto-reload',
-  // An address is asked for as it is written: many public sites of institutes answer only over http.
-  '--disable-features=Translate,MediaRouter,HttpsUpgrades,HttpsFirstBalancedModeAutoEnable',
 ];
 
 const NO_WINDOWS: WebBrowserHost = {

@@ -1,4 +1,4 @@
-import { type AttachmentRecord, SAMPLE_PROJECT_ID } from '../../../contracts/task.ts';
+import { type AttachmentRecord, SAMPLE_PROJECT_ID, type Task } from '../../../contracts/task.ts';
 import { attachmentLimitNotice, fileManagerLabel, hasSamePath, mergeAttachments } from '../../kit/kit.ts';
 import { demoMarkdownPreview } from '../demo/demo-task.ts';
 import { findTask, selectShownTaskId } from '../state/selectors.ts';
@@ -10,6 +10,17 @@ const MARKDOWN_PATH = /\.(md|mdown)$/i;
 async function opened(answer: Promise<string>): Promise<void> {
   const error = await answer;
   if (error) throw new Error(error);
+}
+
+/** Why a listed deliverable has no file, where the task knows better than "moved or deleted". */
+function reasonForAbsence(task: Task | undefined, path: string): string | undefined {
+  const changes = task?.changes.filter((change) => change.path === path) ?? [];
+  if (changes[0]?.operation === 'added' && changes.every(({ reviewStatus }) => reviewStatus === 'reverted')) {
+    return '该成果已撤销，文件已从项目中移除。';
+  }
+  const isDraft = task?.artifacts.some((artifact) => artifact.path === path && artifact.status === 'draft');
+  if (task?.projectId !== SAMPLE_PROJECT_ID || !isDraft) return undefined;
+  return '这是示例任务，成果没有实际文件。请新建任务，生成自己的成果。';
 }
 
 export function fileOperations(shell: Basics) {
@@ -29,16 +40,11 @@ export function fileOperations(shell: Basics) {
     return true;
   }
 
-  /** The first start's sample task names a draft that was never written, so "moved or deleted" would mislead. */
   function attemptOnDeliverable(path: string, taskId: string, work: () => Promise<void>, failed = '打开成果失败') {
-    const task = findTask(get(), taskId);
-    const isSample =
-      task?.projectId === SAMPLE_PROJECT_ID &&
-      task.artifacts.some((artifact) => artifact.path === path && artifact.status === 'draft');
     return shell.attempt(failed, () =>
       work().catch((error: unknown) => {
-        if (!isSample) throw error;
-        shell.showToast('这是示例任务，成果没有实际文件。请新建任务，生成自己的成果。');
+        const reason = reasonForAbsence(findTask(get(), taskId), path);
+        throw reason ? new Error(reason) : error;
       }),
     );
   }
