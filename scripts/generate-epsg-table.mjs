@@ -6,6 +6,8 @@ import { join } from 'node:path';
 import { root } from './setup/commands.mjs';
 
 const TABLE = join(root, 'main/gis/vector/epsg.generated.json');
+/** Its definition lands 13 km from where PROJ puts it. */
+const MISPLACED_CODE = '4087';
 
 /**
  * Any other datum needs a shift that its code alone doesn't settle, and geocentric coordinates need heights.
@@ -23,7 +25,9 @@ function isSettledByItsCode(definition) {
 /** @type {Record<string, { proj4: string | null }>} */
 const index = JSON.parse(readFileSync(createRequire(import.meta.url).resolve('epsg-index/all.json'), 'utf8'));
 const rows = Object.entries(index).flatMap(([code, { proj4 }]) =>
-  proj4 && isSettledByItsCode(proj4) ? [[`EPSG:${code}`, proj4.replace(/ \+(no_defs|type=crs)/g, '')]] : [],
+  proj4 && isSettledByItsCode(proj4) && code !== MISPLACED_CODE
+    ? [[`EPSG:${code}`, proj4.replace(/ \+(no_defs|type=crs)/g, '')]]
+    : [],
 );
 writeFileSync(TABLE, `${JSON.stringify(Object.fromEntries(rows), null, 1)}\n`);
 console.log(`Wrote ${rows.length} definitions.`);

@@ -40,6 +40,7 @@ const DISABLED_FEATURES = [
   'Translate',
   'MediaRouter',
   'OptimizationHints',
+  'NetworkTimeServiceQuerying',
   // An address is asked for as it is written: many public sites of institutes answer only over http.
   'HttpsUpgrades',
   'HttpsFirstBalancedModeAutoEnable',

@@ -34,6 +34,10 @@ function send(response: ServerResponse, answer: NonNullable<SiteAnswer>): void {
     .end(json === undefined ? body : JSON.stringify(json));
 }
 
+/** The browser asks its maker's services by itself, at moments that no test can foresee. */
+const BROWSER_VENDOR_HOST =
+  /^(clients\d*|accounts|android\.clients|www)\.google\.com$|\.(googleapis|gstatic|gvt1)\.com$/;
+
 /** Routes are found by "host/path", then by "host", then under "*". The server ends with the test. */
 export async function startLocalSites(routes: Record<string, SiteRoute>) {
   const requests: SiteRequest[] = [];
@@ -41,7 +45,7 @@ export async function startLocalSites(routes: Record<string, SiteRoute>) {
     const { method = 'GET', headers } = incoming;
     const url = new URL(headers[MEANT_URL_HEADER]?.toString() ?? `${scheme}://${headers.host}${incoming.url}`);
     const request = { url, method, headers, body: await text(incoming).catch(() => '') };
-    requests.push(request);
+    if (!BROWSER_VENDOR_HOST.test(url.hostname)) requests.push(request);
     const route = routes[url.hostname + url.pathname] ??
       routes[url.hostname] ??
       routes['*'] ?? { status: 404, body: 'not found' };
