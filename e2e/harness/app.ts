@@ -149,7 +149,7 @@ export class TestApp {
     );
   }
 
-  /** Sizes the page and sets its colour scheme, as for a screenshot. */
+  /** Sizes the page, as for a screenshot. The colour scheme counts only while the appearance follows the system. */
   async look(width: number, height: number, colorScheme: 'light' | 'dark' = 'light'): Promise<void> {
     await this.page.setViewportSize({ width, height });
     await this.page.emulateMedia({ colorScheme });

@@ -48,8 +48,8 @@ test('paths', () => {
 });
 
 test.each([
-  ['d:/work/soil/plots', 'D:\\Work\\Soil\\', true],
-  ['d:/work/soil2', 'D:\\Work\\Soil\\', false],
+  ['d:/data/soil/plots', 'D:\\Data\\Soil\\', true],
+  ['d:/data/soil2', 'D:\\Data\\Soil\\', false],
   ['/work', '', false],
 ])('a task in %s and the project %s: %s', (folder, project, expected) => {
   const inWorktree = { ...createTaskRecord('', folder), workspacePath: '/worktrees/1' };
