@@ -50,8 +50,10 @@ function emptyAnswer(run: Run, task: Task): void {
 }
 
 function storeArtifacts(task: Task, runId: string, result: ToolResult): void {
+  // One time for all: the page ranks equals by it, and a map must not lose to its audit file by a millisecond.
+  const updatedAt = new Date().toISOString();
   for (const draft of resultArtifacts(result)) {
-    const artifact = { ...draft, status: 'ready' as const, updatedAt: new Date().toISOString(), runId };
+    const artifact = { ...draft, status: 'ready' as const, updatedAt, runId };
     const existing = task.artifacts.find(({ path }) => path === draft.path);
     if (existing) Object.assign(existing, artifact);
     else task.artifacts.push({ id: randomUUID(), ...artifact });
