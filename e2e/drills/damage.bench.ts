@@ -15,6 +15,9 @@ import {
 import { doJob } from './field-work.ts';
 import { stateFiles } from './state-files.ts';
 
+/** Copied from the installed packages again whenever it is found damaged. */
+const isLanguageData = (path: string) => path.startsWith('ocr-data-v1');
+
 test.for(Object.entries(DAMAGES))('each state file by itself, %s', async ([name, damage]) => {
   const { app, task } = await launchUsedApp();
   await app.stop();
@@ -30,7 +33,7 @@ test.for(Object.entries(DAMAGES))('each state file by itself, %s', async ([name,
     await expectWorkingTerminal(app, task);
     expect((await doJob(app, `job${index}`)).status, path).toBe('completed');
     await app.stop();
-    expectKept(isStoreCopy);
+    expectKept((damaged) => isStoreCopy(damaged) || isLanguageData(damaged));
 
     for (const used of stateFiles(app.userData)) rmSync(join(app.userData, used));
     cpSync(sound, app.userData, { recursive: true });
