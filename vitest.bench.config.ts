@@ -5,6 +5,7 @@ import { testBuilds } from './scripts/build/test-builds.mjs';
 export default defineConfig({
   plugins: [testBuilds()],
   test: {
+    globalSetup: 'scripts/build/empty-home.mjs',
     include: ['{contracts,main,e2e}/**/*.bench.ts'],
     fileParallelism: false,
     disableConsoleIntercept: true,

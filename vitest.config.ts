@@ -4,6 +4,7 @@ import { testBuilds } from './scripts/build/test-builds.mjs';
 export default defineConfig({
   plugins: [testBuilds()],
   test: {
+    globalSetup: 'scripts/build/empty-home.mjs',
     testTimeout: 30_000,
     hookTimeout: 60_000,
     projects: [
