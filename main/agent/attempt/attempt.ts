@@ -23,7 +23,10 @@ import type { Run } from '../run.ts';
 import type { OfferedTools } from './offered-tools.ts';
 import type { TurnIntent } from './turn-intent.ts';
 
-export interface Attempt extends AttemptSetup, AttemptConversation, AttemptControl, AttemptPlans, AttemptEvidence {}
+export interface Attempt extends AttemptSetup, ProviderAttemptState {}
+
+/** What changes from round to round; a retry or another provider begins it anew. */
+interface ProviderAttemptState extends AttemptConversation, AttemptControl, AttemptPlans, AttemptEvidence {}
 
 /** Computed once, before the first request. */
 export interface AttemptSetup {
