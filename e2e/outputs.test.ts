@@ -76,6 +76,14 @@ async function openPanel(page: Page, name: string): Promise<void> {
   await button(pane(page), name).click();
 }
 
+async function runFromPalette(page: Page, command: string): Promise<void> {
+  const palette = page.locator('.palette');
+  await page.keyboard.press('Control+k');
+  await palette.locator('input').fill(command);
+  await palette.getByText(command).click();
+  await palette.waitFor({ state: 'detached' });
+}
+
 /** Has the browser parse and lay out an SVG. Of a nested figure only the ids are looked at. */
 function inspectSvg(page: Page, source: string) {
   return page.evaluate((text) => {
@@ -188,8 +196,10 @@ test('a scan is recognised and listed first in its panel', async () => {
   await page.locator('.answer[data-status="completed"]', { hasText: answer }).waitFor({ timeout: 90_000 });
   expect(readFileSync(join(app.workspace, paths.outputPath), 'utf8')).toContain('华北平原的小麦产量');
 
-  await page.getByRole('button', { name: /^变更审查 · / }).click();
-  await openPanel(page, '文档视觉识读');
+  await runFromPalette(page, '打开可复现分析');
+  await pane(page).getByText('还没有统计运行').waitFor();
+  await pane(page).getByText('R / Rscript').waitFor();
+  await runFromPalette(page, '打开文档视觉识读');
   await pane(page).getByText('本机可用').waitFor();
   const results = pane(page).locator('.result-rows .row');
   expect(await results.count()).toBe(12);

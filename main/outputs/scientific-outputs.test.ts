@@ -28,8 +28,10 @@ test('a chart and the poster that embeds it are written, and both can be preview
 });
 
 describe('a chart', () => {
-  const chart = (points: unknown[], more: object = {}) =>
-    drawFigure({ ...trialFigure, chartType: 'line', series: [{ name: '甲', points }], ...more }).content;
+  const chart = async (points: unknown[], more: object = {}) =>
+    (
+      await drawFigure({ ...trialFigure, chartType: 'line', series: [{ name: '甲', points }], ...more })
+    ).file.toString();
   const at = (...xs: unknown[]) => xs.map((x) => ({ x, y: 3 }));
   const crossLabels = (content: string) => found(content, /fill="#606860"[^>]*><tspan[^>]*>([^<]*)/g);
 
@@ -48,12 +50,12 @@ describe('a chart', () => {
     ['line', at('3', '1', 2), ['3', '1', '2']],
     ['bar', at(180, 0, 90), ['0', '90', '180']],
     ['scatter', at('类'.repeat(30)), [`${'类'.repeat(21)}…`]],
-  ])('of type %s labels its x axis (%#)', (chartType, points, labels) => {
-    expect(crossLabels(chart(points, { chartType }))).toEqual(labels);
+  ])('of type %s labels its x axis (%#)', async (chartType, points, labels) => {
+    expect(crossLabels(await chart(points, { chartType }))).toEqual(labels);
   });
 
-  test('stands its bars on zero, inside the plot, each with its own error bar', () => {
-    const { content } = drawFigure(trialFigure);
+  test('stands its bars on zero, inside the plot, each with its own error bar', async () => {
+    const content = (await drawFigure(trialFigure)).file.toString();
     const bars = [
       ...content.matchAll(/<rect x="(\S+)" y="(\S+)" width="(\S+)" height="(\S+)" rx="2".*?<line x1="(\S+)"/g),
     ];
@@ -86,20 +88,24 @@ describe('a chart', () => {
     [series(20_001, (x) => ({ x, y: 1 })), {}, '科研图总数据点需在 1–20000 之间。'],
     [at(...series(161, String)), {}, '分类横轴最多支持 160 个唯一类别'],
     [series(20_000, (x) => ({ x: x / 7, y: Math.sin(x), error: 0.1 })), {}, '科研图超过 8 MB'],
-  ])('is refused (%#)', (points, more, message) => {
-    expect(() => chart(points, more)).toThrow(message);
+  ])('is refused (%#)', async (points, more, message) => {
+    await expect(chart(points, more)).rejects.toThrow(message);
   });
 });
 
 describe('a poster', () => {
   const files = {
     'a.png': 'png',
+    'full.png': new Uint8Array(4_000_000),
     'big.png': new Uint8Array(5_000_000),
     'bad.svg': '<svg><text>p < 0.05</text></svg>',
     'script.svg': '<svg><script/></svg>',
   };
-  const poster = (sections: object[], more: object = {}) =>
-    drawPoster({ root: temporaryFolder(files), input: { path: 'p.svg', title: '题', sections, ...more } });
+  const poster = async (sections: object[], more: object = {}) => {
+    const input = { path: 'p.svg', title: '题', sections, ...more };
+    const { file, height } = await drawPoster({ root: temporaryFolder(files), input });
+    return { content: file.toString(), height };
+  };
   const rows = (count: number, more: object = {}) => ({
     heading: '方法',
     body: series(count, () => '行').join('\n'),
@@ -161,6 +167,11 @@ describe('a poster', () => {
     [rows(1, { figurePath: 'a.png', figureHeightRatio: null }), {}, '图件 heightRatio 必须在 0.25–1.2 之间。'],
     [rows(1, { columnSpan: 3 }), {}, '海报第 1 个板块的 columnSpan 必须在 1–2 之间。'],
     [rows(1, { column: 2, columnSpan: 2 }), {}, '海报第 1 个板块指定的 column 超出 2 栏版面。'],
+    [
+      rows(1, { figures: series(4, () => ({ path: 'full.png' })) }),
+      { logoPaths: ['unread.png'] },
+      '学术海报超过 16 MB',
+    ],
     [rows(1, { figurePath: 'big.png' }), {}, '海报图件 big.png 超过 4 MB'],
     [rows(1, { figurePath: 'script.svg' }), {}, '海报图件 script.svg 无法通过安全图片预览校验。'],
     [rows(1, { figurePath: 'bad.svg' }), {}, '海报图件 bad.svg 缺少有效 SVG 根元素。'],

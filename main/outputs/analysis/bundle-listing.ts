@@ -1,11 +1,13 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { ANALYSIS_RUN_STATUSES, type AnalysisRunSummary } from '../../../contracts/analysis.ts';
 import { asList, asRecord, asText, clamp, isFiniteNumber, oneOf, parseJson } from '../../../contracts/values.ts';
-import { unlessMissing } from '../../workspace/files/file-status.ts';
+import { MIB, unlessMissing } from '../../workspace/files/file-status.ts';
+import { readWorkspaceBuffer } from '../../workspace/workspace.ts';
 import { MANIFEST_NAME, MANIFEST_VERSION, RUNS_FOLDER } from './bundle-layout.ts';
 
 const [DEFAULT_LIMIT, MAX_LIMIT] = [50, 200];
+const MAX_MANIFEST_BYTES = 8 * MIB;
 
 /** A link to a folder is none. */
 async function subfolders(folder: string): Promise<string[]> {
@@ -20,9 +22,12 @@ async function readSummary(
   runFolder: string,
 ): Promise<AnalysisRunSummary | undefined> {
   const bundlePath = `${RUNS_FOLDER}/${nameFolder}/${runFolder}`;
-  const manifest = asRecord(
-    await readFile(join(root, bundlePath, MANIFEST_NAME), 'utf8').then(parseJson, () => undefined),
+  // A project may come from anywhere: its "manifest" may be a link out of it, or a pipe that never ends.
+  const text = await readWorkspaceBuffer(root, `${bundlePath}/${MANIFEST_NAME}`, MAX_MANIFEST_BYTES).then(
+    String,
+    () => '',
   );
+  const manifest = asRecord(parseJson(text));
   if (manifest.schemaVersion !== MANIFEST_VERSION || typeof manifest.id !== 'string') return undefined;
   return {
     id: manifest.id,

@@ -43,13 +43,14 @@ export function notebookDocument({ analysisName, purpose, seed, executedScript, 
   });
 }
 
+/** Knitting runs whatever stands in backticks, also in the title; only the script was approved as code. */
 export function rMarkdownDocument({ analysisName, purpose, seed, executedScript }: FinishedRun): string {
   return paragraphs(
-    `---\ntitle: ${JSON.stringify(analysisName)}\noutput: html_document\n---`,
+    `---\ntitle: ${JSON.stringify(analysisName).replaceAll('`', '\\u0060')}\noutput: html_document\n---`,
     '# tl;dr',
     SUMMARY,
     '# Context & Methods',
-    purpose,
+    purpose.replaceAll('`', '&#96;'),
     `随机种子：${seed}。`,
     '# Data',
     DATA,

@@ -1,5 +1,5 @@
 import { readdir, stat } from 'node:fs/promises';
-import { isAbsolute, posix, resolve } from 'node:path';
+import { delimiter, isAbsolute, posix, resolve } from 'node:path';
 import { captureProcess, type Host } from './process-capture.ts';
 
 const LOOK_UP_TIMEOUT_MS = 3_000;
@@ -10,6 +10,14 @@ export interface RuntimeCandidate {
   command: string;
   prefixArguments: string[];
   custom: boolean;
+}
+
+async function firstOnSearchPath(command: string, host: Host): Promise<string | undefined> {
+  for (const folder of (host.env.PATH ?? '').split(delimiter).filter(Boolean)) {
+    const path = await where(resolve(folder, command), host);
+    if (path) return path;
+  }
+  return undefined;
 }
 
 /** The absolute path of the file that a command names. Whatever goes wrong on the way means that there is none. */
@@ -23,8 +31,12 @@ export async function where(command: string, host: Host = process): Promise<stri
     () => undefined,
   );
   const [path] = found?.code === 0 ? found.stdout.trim().split('\n') : [];
+  if (!path) return undefined;
+  // `where.exe` answers in the console's code page, which garbles a Chinese user name.
+  const mayBeGarbled = host.platform === 'win32' && /[^\0-\x7f]/.test(path);
+  const direct = mayBeGarbled ? await firstOnSearchPath(command, host) : undefined;
   // A relative answer would name another file in the folder where the script runs.
-  return path ? resolve(path.trim()) : undefined;
+  return direct ?? resolve(path.trim());
 }
 
 async function frameworkPythons(versionsFolder: string): Promise<string[]> {

@@ -53,6 +53,11 @@ describe.skipIf(!hasShell)('discovery', () => {
     });
   });
 
+  test('on Windows finds an interpreter whose folder where.exe names in GBK', async () => {
+    const host = machineWith({ 'where.exe': 'printf "/\\325\\305/%s" "$1"', 'Rscript.exe': 'exit 0' }, 'win32');
+    expect(await inspectR('', host)).toMatchObject({ available: true, command: join(host.folder, 'Rscript.exe') });
+  });
+
   test('takes a path of the settings as the only candidate', async () => {
     const host = machineWith({
       broken: 'echo " 缺少 libR " >&2; exit 1',

@@ -120,17 +120,26 @@ print("面积 m²", os.getcwd())`;
     expect(await listAnalysisRuns(root)).toMatchObject([{ status: 'failed', failure, outputs }]);
   });
 
-  test('that is stopped or too slow keeps its log', async () => {
-    const { run } = project();
-    const slow = { script: 'import time; print("开始"); time.sleep(60)', timeoutSeconds: 2 };
-    expect(await Promise.all([run(slow, AbortSignal.abort()), run(slow)])).toMatchObject([
+  test('that is stopped keeps its log, and one that is too slow is ended', async () => {
+    const { root, run } = project();
+    const marker = join(root, 'started');
+    const script = `import time; print("开始"); Path(${JSON.stringify(marker)}).touch(); time.sleep(60)`;
+    const stop = new AbortController();
+    const runs = Promise.all([
+      run({ script }, stop.signal),
+      run({ script: 'import time; time.sleep(60)', timeoutSeconds: 2 }),
+    ]);
+    await vi.waitFor(() => expect(existsSync(marker)).toBe(true), 25_000);
+    stop.abort();
+    expect(await runs).toMatchObject([
       {
         status: 'cancelled',
         failure: '统计运行已随任务停止。',
         exitCode: null,
         warnings: [expect.stringContaining('未声明成果文件')],
+        stdoutPreview: '开始\n',
       },
-      { status: 'timed_out', failure: '统计运行超过 5 秒，已终止进程树。', stdoutPreview: '开始\n' },
+      { status: 'timed_out', failure: '统计运行超过 5 秒，已终止进程树。' },
     ]);
   });
 
@@ -226,6 +235,8 @@ test('the listing skips what is damaged or foreign and puts the latest first', a
     'analysis-runs/乙/5/report.md': '',
   });
   symlinkSync('甲', join(root, 'analysis-runs/link'));
+  const outside = temporaryFolder({ 'manifest.json': manifest({ id: 'outside' }) });
+  symlinkSync(join(outside, 'manifest.json'), join(root, 'analysis-runs/乙/5/manifest.json'));
   expect(await listAnalysisRuns(root)).toMatchObject([
     { id: 'new', language: 'r', status: 'timed_out', bundlePath: 'analysis-runs/乙/2' },
     { id: 'old', analysisName: '甲', language: 'python', status: 'failed', durationMs: 0, outputs: 0 },

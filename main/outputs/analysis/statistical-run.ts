@@ -2,6 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AnalysisLanguage } from '../../../contracts/analysis.ts';
 import { errorMessage, markNothingDone } from '../../../contracts/errors.ts';
+import { resolveWorkspaceMutationTarget } from '../../workspace/workspace.ts';
 import { commitBundle } from './bundle-commit.ts';
 import { bundleFiles, fileRecord } from './bundle-files.ts';
 import { RUNS_FOLDER, runIdentifier, slug } from './bundle-layout.ts';
@@ -56,6 +57,8 @@ async function stageRun(
   const inspectedAt = new Date().toISOString();
   const id = runIdentifier();
   const bundlePath = `${RUNS_FOLDER}/${slug(request.analysisName)}/${id}`;
+  // A script must not run when its bundle has nowhere to go.
+  await resolveWorkspaceMutationTarget(root, bundlePath);
   const inputs = await stageInputs(root, request.inputPaths, staging);
   const executedScript = LAUNCHES[request.language].script(request.script, request.seed);
   await writeFile(join(staging.folder, SCRIPT_NAMES[request.language]), executedScript);

@@ -20,13 +20,15 @@ import { cleanOptionalText, cleanText } from './clean-text.ts';
 
 const MAX_SECTIONS = 80;
 const MAX_REFERENCES = 500;
+/** The library searches the whole document once for every list. Items of later lists keep their numbers as text. */
+const MAX_NUMBERED_LISTS = 300;
 const INK = '202820';
 const PAGE_MARGIN = 1440;
 const NUMBERING_REFERENCE = 'quillfen-numbering';
 
-const BULLET_ITEM = /^[-*•]\s+(.+)$/;
+const BULLET_ITEM = /^[-*•]\s+(\S.*)$/;
 /** A digit right behind the marker makes it part of a number: "2.5 t/ha", "2022、2023 两年". */
-const NUMBERED_ITEM = /^(\d+)[.)、](?!\d)\s*(.+)$/;
+const NUMBERED_ITEM = /^(\d+)[.)、](?!\d)\s*(\S.*)$/;
 
 /** Without the rule LibreOffice takes the spacing as a fixed height, and the lines of a title overlap. */
 const lineSpacing = (line: number) => ({ line, lineRule: LineRuleType.AUTO });
@@ -79,9 +81,9 @@ function lineParagraph(line: string, lists: NumberedLists): Paragraph {
   const [, point] = BULLET_ITEM.exec(line) ?? [];
   if (point) return new Paragraph({ text: point, bullet: { level: 0 }, spacing });
   const [, number, item] = NUMBERED_ITEM.exec(line) ?? [];
-  if (!item)
-    return new Paragraph({ text: line, alignment: AlignmentType.BOTH, spacing: { after: 120, ...lineSpacing(400) } });
   if (Number(number) === 1) lists.current += 1;
+  if (!item || lists.current > MAX_NUMBERED_LISTS)
+    return new Paragraph({ text: line, alignment: AlignmentType.BOTH, spacing: { after: 120, ...lineSpacing(400) } });
   const numbering = { reference: NUMBERING_REFERENCE, level: 0, instance: lists.current };
   return new Paragraph({ text: item, numbering, spacing });
 }

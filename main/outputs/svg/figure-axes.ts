@@ -1,5 +1,5 @@
 import { distinct, isFiniteNumber } from '../../../contracts/values.ts';
-import type { FigurePoint } from './figure-input.ts';
+import type { CrossValue, FigureSeries } from './figure-input.ts';
 import type { Frame } from './svg-elements.ts';
 
 const MAX_TICKS = 12;
@@ -18,7 +18,7 @@ export interface Axis<Value> {
   positionOf(value: Value): number;
 }
 
-export interface CrossAxis extends Axis<FigurePoint['x']> {
+export interface CrossAxis extends Axis<CrossValue> {
   /** How many groups of bars share the axis. */
   groups: number;
 }
@@ -43,22 +43,28 @@ function scale(start: number, end: number, origin: number, length: number): (val
   return (value) => origin + ((value - start) / span) * length;
 }
 
-function numericAxis(values: number[], origin: number, length: number): Axis<number> {
-  const marks = ticks(
-    values.reduce((least, value) => Math.min(least, value)),
-    values.reduce((greatest, value) => Math.max(greatest, value)),
-  );
+function numericAxis(least: number, greatest: number, origin: number, length: number): Axis<number> {
+  const marks = ticks(least, greatest);
   const [start = Number.NaN, end = Number.NaN] = [marks[0], marks.at(-1)];
-  if (!Number.isFinite(end - start)) throw new Error('坐标轴范围 必须是有限数值。');
   const positionOf = scale(start, end, origin, length);
+  if (!Number.isFinite(end - start + positionOf(least) + positionOf(greatest))) {
+    throw new Error('坐标轴范围 必须是有限数值。');
+  }
   const tickOf = (value: number) => ({ position: positionOf(value), label: String(Number(value.toPrecision(6))) });
   return { positionOf, ticks: marks.map(tickOf) };
 }
 
-export function valueAxis(points: FigurePoint[], hasBars: boolean, plot: Frame): Axis<number> {
-  const reached = hasBars ? [0] : [];
-  for (const { y, error = 0 } of points) reached.push(y - error, y + error);
-  return numericAxis(reached, plot.y + plot.height, -plot.height);
+export function valueAxis(series: FigureSeries[], hasBars: boolean, plot: Frame): Axis<number> {
+  let [least, greatest] = hasBars ? [0, 0] : [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
+  for (const { y, error } of series) {
+    for (let index = 0; index < y.length; index++) {
+      const value = y[index] ?? 0;
+      const halfLength = error[index] || 0;
+      least = Math.min(least, value - halfLength);
+      greatest = Math.max(greatest, value + halfLength);
+    }
+  }
+  return numericAxis(least, greatest, plot.y + plot.height, -plot.height);
 }
 
 function categoryAxis(categories: string[], plot: Frame): CrossAxis {
@@ -79,11 +85,11 @@ function categoryAxis(categories: string[], plot: Frame): CrossAxis {
 }
 
 /** Bars stand on categories also when their x are numbers: on a scale, the first would cover the value axis. */
-export function crossAxis(points: FigurePoint[], hasBars: boolean, plot: Frame): CrossAxis {
-  const given = points.map(({ x }) => x);
+export function crossAxis(series: FigureSeries[], hasBars: boolean, plot: Frame): CrossAxis {
+  const given = series.reduce<CrossValue[]>((all, { x }) => all.concat(x), []);
   const values = hasBars ? distinct(given) : given;
   if (!values.every(isFiniteNumber)) return categoryAxis(distinct(values.map(String)), plot);
   if (hasBars && values.length <= MAX_CATEGORIES) return categoryAxis(values.sort((a, b) => a - b).map(String), plot);
-  const axis = numericAxis(values, plot.x, plot.width);
+  const axis = numericAxis(Math.min(...values), Math.max(...values), plot.x, plot.width);
   return { ticks: axis.ticks, groups: values.length, positionOf: (x) => axis.positionOf(Number(x)) };
 }

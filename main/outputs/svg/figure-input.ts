@@ -4,17 +4,16 @@ import { finite, isAbsent, type OutputInput, requireExtension, requireRecords, t
 const MAX_SERIES = 12;
 const PALETTE = ['#215C35', '#4E7F80', '#9A663F', '#6D5A8C', '#B08A32', '#3C6D9A', '#8C4F58', '#5C7A45'];
 
-export interface FigurePoint {
-  x: number | string;
-  y: number;
-  /** Half the length of the error bar. */
-  error?: number;
-}
+export type CrossValue = number | string;
 
+/** The points stand in columns, which spares the collector 20,000 records. */
 export interface FigureSeries {
   name: string;
   color: string;
-  points: FigurePoint[];
+  x: CrossValue[];
+  y: Float64Array;
+  /** Half the length of each error bar; NaN where a point has none. */
+  error: Float64Array;
 }
 
 export interface Figure {
@@ -34,18 +33,21 @@ export interface Figure {
 
 const isBlank = (value: unknown) => isAbsent(value) || (typeof value === 'string' && !value.trim());
 
-function readPoint({ x, y, error }: JsonObject, seriesIndex: number, index: number): FigurePoint {
-  if (isBlank(x)) throw new Error(`第 ${seriesIndex + 1} 个系列的第 ${index + 1} 个数据点缺少 x。`);
-  const read = (value: unknown, member: string) =>
+function readPoints(points: unknown[], seriesIndex: number): Pick<FigureSeries, 'x' | 'y' | 'error'> {
+  const columns = { y: new Float64Array(points.length), error: new Float64Array(points.length) };
+  const read = (value: unknown, index: number, member: string) =>
     isFiniteNumber(value) ? value : finite(value, `series[${seriesIndex}].points[${index}].${member}`);
-  const point = {
-    x: typeof x === 'number' || typeof x === 'string' ? x : JSON.stringify(x),
+  const crossValues = points.map((point, index) => {
+    const { x, y, error } = asRecord(point);
+    if (isBlank(x)) throw new Error(`第 ${seriesIndex + 1} 个系列的第 ${index + 1} 个数据点缺少 x。`);
     // A missing measurement must not be drawn as a measured 0.
-    y: read(isBlank(y) ? Number.NaN : y, 'y'),
-    error: error === undefined ? undefined : read(error, 'error'),
-  };
-  if (point.error !== undefined && point.error < 0) throw new Error('误差值不能为负数。');
-  return point;
+    columns.y[index] = read(isBlank(y) ? Number.NaN : y, index, 'y');
+    const halfLength = error === undefined ? Number.NaN : read(error, index, 'error');
+    if (halfLength < 0) throw new Error('误差值不能为负数。');
+    columns.error[index] = halfLength;
+    return typeof x === 'number' || typeof x === 'string' ? x : JSON.stringify(x);
+  });
+  return { x: crossValues, ...columns };
 }
 
 function readSeries(series: JsonObject, index: number): FigureSeries {
@@ -53,7 +55,7 @@ function readSeries(series: JsonObject, index: number): FigureSeries {
   const points = asList(series.points);
   if (!name || points.length === 0) throw new Error(`第 ${index + 1} 个系列缺少名称或数据点。`);
   const [color = PALETTE[index % PALETTE.length] ?? ''] = /^#[\da-f]{6}$/i.exec(asText(series.color)) ?? [];
-  return { name, color, points: points.map((point, pointIndex) => readPoint(asRecord(point), index, pointIndex)) };
+  return { name, color, ...readPoints(points, index) };
 }
 
 const CAPTION_PARTS = {

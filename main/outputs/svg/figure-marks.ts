@@ -1,6 +1,7 @@
 // The data of a chart. Up to 20,000 points pass here, so the markup is written directly: it holds only numbers and
 // checked colours.
 
+import { setImmediate } from 'node:timers/promises';
 import type { Axis, CrossAxis } from './figure-axes.ts';
 import type { Figure, FigureSeries } from './figure-input.ts';
 import type { Frame } from './svg-elements.ts';
@@ -12,6 +13,8 @@ export interface Plot extends Frame {
 
 const GROUP_SHARE = 0.72;
 const HALF_CAP = 5;
+/** About 500 marks. Between two batches the event loop gets its turn. */
+const BATCH_CHARS = 65_536;
 
 function bar(x: number, y: number, zero: number, slotWidth: number, color: string): string {
   const place = `x="${x - 0.43 * slotWidth}" y="${Math.min(y, zero)}"`;
@@ -31,13 +34,13 @@ function marker(x: number, y: number, color: string): string {
 }
 
 /** Through the points in their given order. */
-function polyline({ points, color }: FigureSeries, { across, up }: Plot): string {
-  const pairs = points.map(({ x, y }) => `${across.positionOf(x)},${up.positionOf(y)}`).join(' ');
+function polyline({ x, y, color }: FigureSeries, { across, up }: Plot): string {
+  const pairs = x.map((value, index) => `${across.positionOf(value)},${up.positionOf(y[index] ?? 0)}`).join(' ');
   const look = `fill="none" stroke="${color}" stroke-width="2.2" stroke-linejoin="round" stroke-linecap="round"`;
   return `<polyline points="${pairs}" ${look}/>`;
 }
 
-export function seriesMarks(figure: Figure, series: FigureSeries, index: number, plot: Plot): string {
+export async function seriesMarks(figure: Figure, series: FigureSeries, index: number, plot: Plot): Promise<Buffer[]> {
   const { across, up } = plot;
   const { color } = series;
   const hasBars = figure.chartType === 'bar';
@@ -46,14 +49,21 @@ export function seriesMarks(figure: Figure, series: FigureSeries, index: number,
   const offset = hasBars ? (index - (figure.series.length - 1) / 2) * slotWidth : 0;
   const zero = up.positionOf(0);
 
-  const marks = figure.chartType === 'line' ? [polyline(series, plot)] : [];
-  for (const { x: value, y: measured, error } of series.points) {
-    const x = across.positionOf(value) + offset;
+  const batches: Buffer[] = [];
+  let marks = figure.chartType === 'line' ? polyline(series, plot) : '';
+  for (let point = 0; point < series.x.length; point++) {
+    const measured = series.y[point] ?? 0;
+    const error = series.error[point] ?? Number.NaN;
+    const x = across.positionOf(series.x[point] ?? 0) + offset;
     const y = up.positionOf(measured);
-    if (hasBars) marks.push(bar(x, y, zero, slotWidth, color));
-    if (error !== undefined)
-      marks.push(errorBar(x, up.positionOf(measured + error), up.positionOf(measured - error), color));
-    if (!hasBars) marks.push(marker(x, y, color));
+    if (hasBars) marks += bar(x, y, zero, slotWidth, color);
+    if (error >= 0) marks += errorBar(x, up.positionOf(measured + error), up.positionOf(measured - error), color);
+    if (!hasBars) marks += marker(x, y, color);
+    if (marks.length >= BATCH_CHARS) {
+      batches.push(Buffer.from(marks, 'latin1'));
+      marks = '';
+      await setImmediate();
+    }
   }
-  return marks.join('');
+  return [...batches, Buffer.from(marks, 'latin1')];
 }

@@ -8,6 +8,8 @@ import { type Frame, type SvgTextStyle, svgDocument, svgLine, svgRect, svgText }
 
 const MAX_POINTS = 20_000;
 const MAX_BYTES = 8 * 1024 * 1024;
+/** More than the lines of the widest chart can show. */
+const MAX_WRAPPED_CHARS = 4_000;
 const MIN_PLOT_HEIGHT = 210;
 const [LEFT_MARGIN, RIGHT_MARGIN] = [112, 58];
 const TITLE_BASELINE = 38;
@@ -31,7 +33,7 @@ interface Layout {
 function layOut(figure: Figure): Layout {
   const width = figure.width - LEFT_MARGIN - RIGHT_MARGIN;
   const linesOf = (text: string, { size }: SvgTextStyle, count: number) =>
-    text ? wrapText(text.trim(), width / size).slice(0, count) : [];
+    text ? wrapText(text.trim().slice(0, MAX_WRAPPED_CHARS), width / size).slice(0, count) : [];
   const titleLines = linesOf(figure.title, TITLE, 2);
   const conclusionLines = linesOf(figure.conclusion, CONCLUSION, 2);
   const captionLines = linesOf(figure.caption, CAPTION, 5);
@@ -91,7 +93,10 @@ function axisNames(figure: Figure, { frame, captionLines }: Layout): string[] {
   ];
 }
 
-function drawingOf(figure: Figure, layout: Layout, plot: Plot): string[] {
+async function drawingOf(figure: Figure, layout: Layout, plot: Plot): Promise<(string | Buffer)[]> {
+  const marks: Buffer[] = [];
+  for (const [index, series] of figure.series.entries())
+    marks.push(...(await seriesMarks(figure, series, index, plot)));
   const { titleLines, conclusionLines, captionLines } = layout;
   return [
     svgRect({ x: 0, y: 0, width: figure.width, height: figure.height }, '#FFFFFF'),
@@ -100,31 +105,31 @@ function drawingOf(figure: Figure, layout: Layout, plot: Plot): string[] {
     ...legend(figure, layout),
     ...gridAndAxes(plot),
     ...axisNames(figure, layout),
-    ...figure.series.map((series, index) => seriesMarks(figure, series, index, plot)),
+    ...marks,
     svgText(captionLines, plot.x, plot.y + plot.height + 66, CAPTION),
   ];
 }
 
-export function drawFigure(input: OutputInput): { content: string; series: number; points: number } {
+export async function drawFigure(input: OutputInput): Promise<{ file: Buffer; series: number; points: number }> {
   const figure = readFigure(input);
   const layout = layOut(figure);
-  const points = figure.series.flatMap((series) => series.points);
-  if (points.length > MAX_POINTS) throw new Error('科研图总数据点需在 1–20000 之间。');
-  if (!figure.definesErrorBars && points.some(({ error }) => error !== undefined)) {
+  const points = figure.series.reduce((count, { x }) => count + x.length, 0);
+  if (points > MAX_POINTS) throw new Error('科研图总数据点需在 1–20000 之间。');
+  if (!figure.definesErrorBars && figure.series.some(({ error }) => error.some((halfLength) => halfLength >= 0))) {
     throw new Error('数据包含误差线时必须填写 errorBarDefinition，说明误差类型和统计口径。');
   }
   const { width, height, chartType, series } = figure;
   const { frame } = layout;
   const hasBars = chartType === 'bar';
-  const plot = { ...frame, across: crossAxis(points, hasBars, frame), up: valueAxis(points, hasBars, frame) };
+  const plot = { ...frame, across: crossAxis(series, hasBars, frame), up: valueAxis(series, hasBars, frame) };
 
-  const content = svgDocument({
+  const file = svgDocument({
     attributes: { width, height, viewBox: `0 0 ${width} ${height}`, role: 'img' },
     title: figure.title,
-    description: `${figure.conclusion} ${chartType} figure with ${series.length} series and ${points.length} points.`,
+    description: `${figure.conclusion} ${chartType} figure with ${series.length} series and ${points} points.`,
     fontFamily: 'Aptos,Arial,Microsoft YaHei,sans-serif',
-    drawing: drawingOf(figure, layout, plot),
+    drawing: await drawingOf(figure, layout, plot),
   });
-  if (Buffer.byteLength(content) > MAX_BYTES) throw new Error('科研图超过 8 MB，请减少数据点、系列或文字后重试。');
-  return { content, series: series.length, points: points.length };
+  if (file.length > MAX_BYTES) throw new Error('科研图超过 8 MB，请减少数据点、系列或文字后重试。');
+  return { file, series: series.length, points };
 }

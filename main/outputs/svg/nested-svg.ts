@@ -3,7 +3,7 @@ import { readWellFormedXml, type StartTag, type XmlAttribute } from './well-form
 
 const XML_DECLARATION = /^\s*<\?xml[^>]*>\s*/i;
 const PLACEMENT_ATTRIBUTE = /^(?:x|y|width|height|preserveAspectRatio)$/i;
-const LENGTH = /^.\s*(\d*\.?\d+(?:e[+-]?\d+)?)\s*([a-z]*)\s*.$/i;
+const LENGTH = /^.\s*((?:\d+(?:\.\d+)?|\.\d+)(?:e[+-]?\d+)?)\s*(?:([a-z]+)\s*)?.$/i;
 const PIXELS_PER_UNIT: Record<string, number> = {
   '': 1,
   px: 1,

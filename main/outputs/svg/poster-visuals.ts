@@ -4,6 +4,7 @@ import { nestSvg } from './nested-svg.ts';
 import type { Frame } from './svg-elements.ts';
 
 const MAX_VISUAL_BYTES = 4 * 1024 * 1024;
+const MAX_POSTER_BYTES = 16 * 1024 * 1024;
 
 /** The markup that shows an image of the workspace in a frame, as it is. */
 export type EmbedVisual = (path: string, frame: Frame) => Promise<string>;
@@ -22,8 +23,17 @@ async function embeddedPosterVisual(root: string, path: string, frame: Frame, id
   return nested;
 }
 
-/** For one poster. */
+export function requirePosterSize(bytes: number): void {
+  if (bytes > MAX_POSTER_BYTES) throw new Error('学术海报超过 16 MB，请压缩嵌入图件或减少板块后重试。');
+}
+
+/** For one poster. It stops at the poster's limit, since a hundred images would make half a gigabyte first. */
 export function visualEmbedder(root: string): EmbedVisual {
-  let count = 0;
-  return (path, frame) => embeddedPosterVisual(root, path, frame, `visual${++count}-`);
+  let [count, totalChars] = [0, 0];
+  return async (path, frame) => {
+    const markup = await embeddedPosterVisual(root, path, frame, `visual${++count}-`);
+    totalChars += markup.length;
+    requirePosterSize(totalChars);
+    return markup;
+  };
 }

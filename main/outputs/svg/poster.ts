@@ -5,13 +5,12 @@ import { drawHeader, measureHeader, readLogoPaths } from './poster-header.ts';
 import { type PosterPage, posterPage, UNITS_PER_MM } from './poster-page.ts';
 import { drawPanel, measurePanel } from './poster-panel.ts';
 import { readSection } from './poster-section-input.ts';
-import { visualEmbedder } from './poster-visuals.ts';
+import { requirePosterSize, visualEmbedder } from './poster-visuals.ts';
 import { svgDocument, svgRect } from './svg-elements.ts';
 
 const TEMPLATE = 'research-wall-v2';
 const MAX_SECTIONS = 12;
 const MAX_REFERENCES = 30;
-const MAX_BYTES = 16 * 1024 * 1024;
 
 function readOutline(input: OutputInput) {
   requireExtension(input.path, '.svg', '学术海报');
@@ -46,7 +45,7 @@ export async function drawPoster({ root, input }: OutputJob) {
 
   const { orientation, width, pageMode, pageSize } = page;
   const height = canvasHeight(page, columns.contentBottom + belowSections);
-  const content = svgDocument({
+  const file = svgDocument({
     attributes: {
       width: `${width / UNITS_PER_MM}mm`,
       height: `${height / UNITS_PER_MM}mm`,
@@ -64,6 +63,6 @@ export async function drawPoster({ root, input }: OutputJob) {
       ...drawFoot(foot, page, height),
     ],
   });
-  if (Buffer.byteLength(content) > MAX_BYTES) throw new Error('学术海报超过 16 MB，请压缩嵌入图件或减少板块后重试。');
-  return { content, sections: sections.length, orientation, width, height, pageMode, pageSize, template: TEMPLATE };
+  requirePosterSize(file.length);
+  return { file, sections: sections.length, orientation, width, height, pageMode, pageSize, template: TEMPLATE };
 }

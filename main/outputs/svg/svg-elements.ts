@@ -1,4 +1,4 @@
-import { type Attributes, element, xml } from '../markup.ts';
+import { type Attributes, attributeText, element, xml } from '../markup.ts';
 
 export interface SvgTextStyle {
   size: number;
@@ -52,16 +52,20 @@ interface SvgDocument {
   title: string;
   description: string;
   fontFamily: string;
-  drawing: string[];
+  /** Markup, as text or already as bytes. */
+  drawing: (string | Buffer)[];
 }
 
-export function svgDocument({ attributes, title, description, fontFamily, drawing }: SvgDocument): string {
-  const root = element(
-    'svg',
-    { xmlns: 'http://www.w3.org/2000/svg', ...attributes },
+/** Joined as bytes: in one string, a single Chinese character would double the size of megabytes of marks. */
+export function svgDocument({ attributes, title, description, fontFamily, drawing }: SvgDocument): Buffer {
+  const pieces = [
+    '<?xml version="1.0" encoding="UTF-8"?>',
+    `<svg${attributeText({ xmlns: 'http://www.w3.org/2000/svg', ...attributes })}>`,
     element('title', {}, xml(title)),
     element('desc', {}, xml(description)),
-    element('g', { 'font-family': fontFamily }, drawing),
-  );
-  return `<?xml version="1.0" encoding="UTF-8"?>${root}`;
+    `<g${attributeText({ 'font-family': fontFamily })}>`,
+    ...drawing,
+    '</g></svg>',
+  ];
+  return Buffer.concat(pieces.map((piece) => (typeof piece === 'string' ? Buffer.from(piece) : piece)));
 }

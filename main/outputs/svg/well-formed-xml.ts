@@ -49,7 +49,12 @@ function checkReferences(text: string): void {
 
 class XmlReader {
   readonly #pieces: XmlPiece[] = [];
-  readonly #open: { name: string; prefixes: string[] }[] = [];
+  readonly #open: { name: string; declared: string[] }[] = [];
+  /** How many open elements declare each prefix. */
+  readonly #prefixes = new Map([
+    ['xml', 1],
+    ['xmlns', 1],
+  ]);
   #position = 0;
   #hasRoot = false;
 
@@ -79,9 +84,10 @@ class XmlReader {
     const attributes = this.#attributes();
     const end = this.#take(TAG_END);
     demand(end);
-    const prefixes = this.#prefixesInScope(name, attributes);
+    const declared = this.#declarePrefixes(name, attributes);
     const isEmpty = end[1] === '/';
-    if (!isEmpty) this.#open.push({ name, prefixes });
+    if (isEmpty) this.#countPrefixes(declared, -1);
+    else this.#open.push({ name, declared });
     return { name, attributes, isEmpty };
   }
 
@@ -97,19 +103,25 @@ class XmlReader {
   }
 
   /** A prefix that nobody declared, such as a forgotten `xlink`, is as fatal as a syntax error. */
-  #prefixesInScope(tagName: string, attributes: XmlAttribute[]): string[] {
+  #declarePrefixes(tagName: string, attributes: XmlAttribute[]): string[] {
     const names = [tagName, ...attributes.map(({ name }) => name)].map((name) => name.split(':'));
     const declared = names.flatMap(([prefix, local]) => (prefix === 'xmlns' && local ? [local] : []));
-    const inherited = this.#open.at(-1)?.prefixes ?? ['xml', 'xmlns'];
-    const prefixes = declared.length > 0 ? [...new Set([...inherited, ...declared])] : inherited;
-    demand(names.every(([prefix = '', local]) => !local || prefixes.includes(prefix)));
-    return prefixes;
+    this.#countPrefixes(declared, 1);
+    demand(names.every(([prefix = '', local]) => !local || this.#prefixes.get(prefix)));
+    return declared;
+  }
+
+  #countPrefixes(prefixes: string[], change: number): void {
+    for (const prefix of prefixes) this.#prefixes.set(prefix, (this.#prefixes.get(prefix) ?? 0) + change);
   }
 
   #endTag(): string | undefined {
     const match = this.#take(END_TAG);
-    if (match) demand(this.#open.pop()?.name === match[1]);
-    return match?.[0];
+    if (!match) return undefined;
+    const closed = this.#open.pop();
+    demand(closed && closed.name === match[1]);
+    this.#countPrefixes(closed.declared, -1);
+    return match[0];
   }
 
   #text(): string | undefined {

@@ -1,0 +1,15 @@
+import { serveWorker } from '../../base/worker-call.ts';
+import { writeWorkspaceBuffer } from '../../workspace/files/file-access.ts';
+import type { OutputJob } from '../fields.ts';
+import { drawPoster } from './poster.ts';
+
+const functions = {
+  async poster(job: OutputJob) {
+    const { file, ...facts } = await drawPoster(job);
+    return { ...(await writeWorkspaceBuffer(job.root, job.input.path, file)), content: file.toString(), ...facts };
+  },
+};
+
+export type PosterFunctions = typeof functions;
+
+await serveWorker(functions);
