@@ -1,5 +1,6 @@
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { createCanvas, PDFDocument, type SKRSContext2D } from '@napi-rs/canvas';
 import { describe, expect, test } from 'vitest';
 import type { DocumentReadOptions } from '../../contracts/workspace.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
@@ -64,6 +65,26 @@ describe('entry', () => {
 });
 
 describe('DOCX', () => {
+  test('a heading is known by the name of its style, whatever its id', async () => {
+    const names = { 1: 'heading 1', 2: 'toc 2', a3: '标题 3', a4: '标题栏' };
+    const styles = Object.entries(names).map(
+      ([id, name]) => `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${name}"/></w:style>`,
+    );
+    const body = [...Object.keys(names), 'Heading9'].map(
+      (id) => `<w:p><w:pPr><w:pStyle w:val="${id}"/></w:pPr><w:r><w:t>${id}</w:t></w:r></w:p>`,
+    );
+    const parts = { 'word/document.xml': body.join(''), 'word/styles.xml': `<w:styles>${styles.join('')}</w:styles>` };
+    const { text } = await readBytes('a.docx', await zipOf(parts));
+    expect(text.trim().split('\n\n')).toEqual(['# 1', '2', '### a3', 'a4', '###### Heading9']);
+  });
+
+  test('characters of the Symbol font are read', async () => {
+    const symbol = (place: string, font = 'Symbol') => `<w:sym w:font="${font}" w:char="${place}"/>`;
+    const others = ['F0B4', 'F0BB', '0044', 'F05A', 'F07E', 'F0FF'].map((place) => symbol(place)).join('');
+    const run = `${symbol('F0A8', 'Wingdings')}<w:t>10</w:t>${symbol('F0B1')}<w:t>2 </w:t>${symbol('F06D')}<w:t>g</w:t>`;
+    expect((await readWord(`<w:p><w:r>${run}${others}</w:r></w:p>`)).text).toBe('10±2 μg×≈ΔΖ∼\ufffd\n\n');
+  });
+
   test('a real document reads back complete and in order', async () => {
     const { title, text, structure } = await readFixture('trial.docx');
     expect(text.split('\n\n')).toEqual([
@@ -202,6 +223,21 @@ describe('PDF', () => {
       warnings: [],
     });
     expect(withoutRadicals('\u2f29\u2ee8\u2f3e，m²')).toBe('小麦户，m²');
+  });
+
+  test('large and small images are counted, each on its page', async () => {
+    const document = new PDFDocument();
+    for (const sides of [[600, 20, 700], [], [20], [600]]) {
+      const context = document.beginPage(200, 200);
+      for (const side of sides) {
+        const picture = createCanvas(side, side);
+        picture.getContext('2d').fillRect(0, 0, side, side / 2);
+        (context as SKRSContext2D).drawImage(picture, 0, 0, 100, 100);
+      }
+      document.endPage();
+    }
+    const { structure } = await readBytes('a.pdf', document.close());
+    expect(structure).toMatchObject({ pages: [3, 0, 1, 1].map((imageOperations) => ({ imageOperations })) });
   });
 
   test('scans, passwords and limits', async () => {

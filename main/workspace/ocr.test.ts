@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
@@ -11,9 +11,9 @@ const languageFiles = (folder: string, chineseBytes: number, englishBytes: numbe
   [`${folder}/eng.traineddata.gz`]: Buffer.alloc(englishBytes),
 });
 
-function project(files: Record<string, Buffer>, userData = temporaryFolder()) {
+function project(files: Record<string, Buffer>, userData = temporaryFolder(), resources?: string) {
   const root = temporaryFolder(files);
-  const ocr = new DocumentOcr(userData);
+  const ocr = new DocumentOcr(userData, resources);
   const recognize = (inputPath: string, request: Partial<OcrRequest> = {}, signal?: AbortSignal) =>
     ocr.recognize(root, { inputPath, outputPath: 'out/a.md', auditPath: 'out/a.json', ...request }, signal);
   return { root, recognize };
@@ -36,6 +36,13 @@ test('packaged language data is preferred; incomplete data is installed anew', a
   expect(version).toMatch(/^\d+\./);
 });
 
+test('installed data that was overwritten at the same size is copied anew', async () => {
+  const userData = temporaryFolder();
+  const sound = await new DocumentOcr(userData).inspect();
+  writeFileSync(join(sound.dataRoot, 'chi_sim.traineddata.gz'), Buffer.alloc(sound.languages[0]?.bytes ?? 0));
+  expect(await new DocumentOcr(userData).inspect()).toEqual(sound);
+});
+
 test('an installation that fails leaves the runtime unavailable', async () => {
   const userData = temporaryFolder({ 'ocr-data-v1/chi_sim.traineddata.gz/blocked': '' });
   expect(await new DocumentOcr(userData).inspect()).toMatchObject({ available: false, languages: [] });
@@ -56,8 +63,8 @@ test.each([
 });
 
 test('a text layer never starts the engine, and an engine that cannot start fails the call', async () => {
-  const brokenData = temporaryFolder(languageFiles('ocr-data-v1', 100_001, 100_001));
-  const { recognize } = project({ 'a.pdf': fixture('printed.pdf') }, brokenData);
+  const brokenData = temporaryFolder(languageFiles('.', 100_001, 100_001));
+  const { recognize } = project({ 'a.pdf': fixture('printed.pdf') }, temporaryFolder(), brokenData);
   const result = await recognize('a.pdf', { endPage: 1 });
   expect(result).toMatchObject({ ocrPages: 0, embeddedTextPages: 1, totalPages: 2 });
   expect(result.files[0].content).toContain(
@@ -90,7 +97,7 @@ test('refusals and stops write nothing', async () => {
     ['a.pdf', { startPage: 31, endPage: 60 }, 'OCR 页码必须位于 1–50'],
   ];
   for (const [name, request, message] of refusals) await expect(recognize(name, request)).rejects.toThrow(message);
-  await expect(recognize('a.pdf', { endPage: 20 }, AbortSignal.timeout(1000))).rejects.toMatchObject({
+  await expect(recognize('a.pdf', { endPage: 20 }, AbortSignal.timeout(300))).rejects.toMatchObject({
     name: 'AbortError',
   });
   expect(existsSync(join(root, 'out'))).toBe(false);

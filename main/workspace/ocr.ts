@@ -1,8 +1,8 @@
 import { join, resolve } from 'node:path';
-import { abortError } from '../../contracts/errors.ts';
 import { fileExtension, supportedImageExtensions } from '../../contracts/file-types.ts';
 import { clamp, oneOf } from '../../contracts/values.ts';
 import type { OcrRuntimeSnapshot } from '../../contracts/workspace.ts';
+import { throwIfAborted } from '../base/time-limit.ts';
 import { sha256OfBytes } from './files/content-hash.ts';
 import { readWorkspaceBuffer, writeWorkspaceText } from './files/file-access.ts';
 import { MIB } from './files/file-status.ts';
@@ -73,16 +73,10 @@ export class DocumentOcr {
   }
 
   async #locateLanguageData(): Promise<OcrRuntimeSnapshot> {
-    const installedRoot = join(this.cacheRoot, 'ocr-data-v1');
-    for (const root of [this.resourceRoot, installedRoot]) {
-      if (root && (await hasLanguageFiles(root))) return buildSnapshot(root);
-    }
-    return installLanguageFiles(installedRoot);
+    if (this.resourceRoot && (await hasLanguageFiles(this.resourceRoot))) return buildSnapshot(this.resourceRoot);
+    // The copy is compared with the shipped files at every start: a damaged one may well have the right size.
+    return installLanguageFiles(join(this.cacheRoot, 'ocr-data-v1'));
   }
-}
-
-function throwIfAborted(signal?: AbortSignal): void {
-  if (signal?.aborted) throw abortError('The operation was aborted');
 }
 
 function inputFormat(inputPath: string): OcrFindings['source']['format'] {

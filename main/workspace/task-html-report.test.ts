@@ -106,3 +106,7 @@ describe('report', () => {
     ['土'.repeat(100), '土'.repeat(72)],
   ])('file name of %j', (title, stem) => expect(taskHtmlReportFileName(title)).toBe(`${stem}-分享报告.html`));
 });
+
+test('a formula between double dollars on one line leaves no dollar behind', () => {
+  expect(renderTaskMarkdown('产量 $$y=ax$$')).toBe(renderTaskMarkdown('产量 $y=ax$'));
+});

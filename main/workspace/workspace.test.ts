@@ -162,6 +162,16 @@ describe('search', () => {
     expect(await workspace.searchWorkspace(join(root, 'missing'), ' ')).toEqual([]);
   });
 
+  test.each(['土壤 PH (1:2.5)', 'ÄCKER', 'ph ('])(
+    'finds %s in any case, up to the end of a 1 MiB file',
+    async (query) => {
+      const line = '\n土壤 pH (1:2.5) Äcker';
+      const ofSize = (bytes: number) => 'x'.repeat(bytes - Buffer.byteLength(line)) + line;
+      const root = temporaryFolder({ 'a.txt': ofSize(MIB), 'b.txt': 'xx', 'c.txt': ofSize(MIB + 1), 'd.txt': line });
+      expect((await workspace.searchWorkspace(root, query)).map(({ path }) => path)).toEqual(['a.txt', 'd.txt']);
+    },
+  );
+
   test('trusts the cached text of a document only while its size and time stand', async () => {
     const document = fixture('trial.docx');
     const root = temporaryFolder();

@@ -1,9 +1,9 @@
 import { posix } from 'node:path';
-import { clamp } from '../../../contracts/values.ts';
 import type { DocumentReadOptions, DocumentReadResultOf, ItemRange } from '../../../contracts/workspace.ts';
 import { coreTitle, countParts, MAX_SIDE_PART_BYTES, type OfficeZip, partNames, zipText } from './office-package.ts';
 import type { OutputBuilder, Reading } from './reading.ts';
-import { visibleWordText, type WordParagraph, wordParagraphs, wordTable } from './word-text.ts';
+import { type HeadingLevels, headingLevels } from './word-headings.ts';
+import { visibleWordText, wordParagraphs, wordTable } from './word-text.ts';
 import { attributesOf, countElements, elements, firstElement, withoutElements, xmlAttribute } from './xml-scan.ts';
 
 const MAX_TABLE_ROWS = 500;
@@ -32,7 +32,8 @@ export async function readDocx(zip: OfficeZip, reading: Reading): Promise<Docume
   const title = await coreTitle(zip);
   const range = paragraphRange(options);
 
-  const body = writeBody(firstElement(xml, 'w:body')?.content ?? xml, range, output);
+  const headingLevel = headingLevels((await zipText(zip, 'word/styles.xml', MAX_SIDE_PART_BYTES)) ?? '');
+  const body = writeBody(firstElement(xml, 'w:body')?.content ?? xml, range, headingLevel, output);
   const count = body.paragraphs;
   if (range.start > Math.max(1, count)) throw new Error(`DOCX 起始段落 ${range.start} 超过文档总段落数 ${count}。`);
   const comments = await writeSideParts(zip, output);
@@ -95,7 +96,12 @@ interface BodyCounts {
 }
 
 /** Writes what lies within the range and counts the whole body. */
-function writeBody(xml: string, { start, end }: ItemRange, output: OutputBuilder): BodyCounts {
+function writeBody(
+  xml: string,
+  { start, end }: ItemRange,
+  headingLevel: HeadingLevels,
+  output: OutputBuilder,
+): BodyCounts {
   const counts: BodyCounts = { paragraphs: 0, headings: 0, tables: 0, tableRows: 0 };
   for (const element of elements(xml, 'w:p', 'w:tbl')) {
     if (element.name === 'w:tbl') {
@@ -109,7 +115,7 @@ function writeBody(xml: string, { start, end }: ItemRange, output: OutputBuilder
     }
     for (const paragraph of wordParagraphs(xml.slice(element.start, element.end))) {
       if (!paragraph.text) continue;
-      const level = headingLevel(paragraph);
+      const level = headingLevel(paragraph.style);
       counts.paragraphs++;
       counts.firstText ??= paragraph.text;
       if (level) counts.headings++;
@@ -119,10 +125,6 @@ function writeBody(xml: string, { start, end }: ItemRange, output: OutputBuilder
     }
   }
   return counts;
-}
-
-function headingLevel({ style = '' }: WordParagraph): number | undefined {
-  return /^(?:heading|标题)/i.test(style) ? clamp(Number(/\d+/.exec(style)?.[0] ?? 2), 1, 6) : undefined;
 }
 
 function markdownTable(rows: string[][]): string {

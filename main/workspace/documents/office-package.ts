@@ -9,7 +9,7 @@ const MAX_ZIP_ENTRIES = 10_000;
 const MAX_XML_BYTES = 128 * MIB;
 const MAX_CORE_BYTES = 2 * MIB;
 const MAX_RELATIONSHIPS_BYTES = 8 * MIB;
-/** Headers, footers, notes and comments. */
+/** Styles, headers, footers, notes and comments. */
 export const MAX_SIDE_PART_BYTES = 16 * MIB;
 
 export interface OfficeZip {

@@ -2,24 +2,15 @@ import { parse } from 'node:path';
 import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist';
 import { asList, asRecord, asText } from '../../../contracts/values.ts';
 import type { DocumentReadResultOf, PdfPageSummary, PdfStructure } from '../../../contracts/workspace.ts';
-import { loadPdfLibrary, pageTextItems, withPdf } from '../pdf/pdf-document.ts';
+import { pageTextItems } from '../pdf/pdf-document.ts';
 import { withoutRadicals } from '../pdf/radicals.ts';
+import { countImageOperations, withImagesLeftOut } from './pdf-images.ts';
 import { pdfText } from './pdf-text.ts';
 import { cleanText, rangeWithin, type Reading } from './reading.ts';
 
 const MAX_PDF_PAGES = 300;
 const MAX_OUTLINE_ENTRIES = 2_000;
 const MIN_CHARS_PER_PAGE = 20;
-
-const IMAGE_OPERATIONS = [
-  'paintImageXObject',
-  'paintInlineImageXObject',
-  'paintImageMaskXObject',
-  'paintImageMaskXObjectGroup',
-  'paintInlineImageXObjectGroup',
-  'paintImageXObjectRepeat',
-  'paintImageMaskXObjectRepeat',
-] as const;
 
 const LIMITATIONS = [
   'PDF 文本基于内容流和坐标重建；多栏、跨页表格、公式、脚注和浮动图注的视觉阅读顺序仍需页面渲染复核。',
@@ -32,7 +23,7 @@ const ifReadable = <T>(request: Promise<T>) => request.catch(() => undefined);
 
 export async function readPdf(bytes: Uint8Array, reading: Reading): Promise<DocumentReadResultOf<'pdf'>> {
   try {
-    return await withPdf(bytes, (pdf) => readOpenPdf(pdf, reading));
+    return await withImagesLeftOut(bytes, (pdf) => readOpenPdf(pdf, reading));
   } catch (error) {
     if (asRecord(error).name !== 'PasswordException') throw error;
     throw new Error('PDF 已加密或需要密码；Quillfen 不会绕过文档保护，请先由有权限的用户解锁副本。');
@@ -113,12 +104,6 @@ async function readPage(page: PDFPageProxy, label: string | undefined) {
   };
   page.cleanup();
   return { text, summary };
-}
-
-async function countImageOperations(page: PDFPageProxy): Promise<number> {
-  const [{ OPS }, { fnArray }] = await Promise.all([loadPdfLibrary(), page.getOperatorList()]);
-  const painting = new Set<number>(IMAGE_OPERATIONS.map((name) => OPS[name]));
-  return fnArray.filter((operation) => painting.has(operation)).length;
 }
 
 function countBySubtype(annotations: unknown[] = []): Record<string, number> {

@@ -1,6 +1,7 @@
 // The text that a reader of a Word document sees.
 
 import { cleanText } from './reading.ts';
+import { symbolText } from './word-symbols.ts';
 import { elements, tags, textAfter, xmlAttribute } from './xml-scan.ts';
 
 export interface WordParagraph {
@@ -17,7 +18,7 @@ const CHARACTER_ELEMENTS: Record<string, string> = {
 };
 /** Tracked deletions, and the place from which text was moved away. */
 const REMOVED_CONTENT = ['w:del', 'w:movefrom'];
-const SCANNED = ['w:p', 'w:t', 'w:pstyle', 'w:numpr', ...REMOVED_CONTENT, ...Object.keys(CHARACTER_ELEMENTS)];
+const SCANNED = ['w:p', 'w:t', 'w:sym', 'w:pstyle', 'w:numpr', ...REMOVED_CONTENT, ...Object.keys(CHARACTER_ELEMENTS)];
 
 /** All paragraphs in the order in which they begin, so those of a text box follow the one that holds the box. */
 export function wordParagraphs(xml: string): WordParagraph[] {
@@ -41,7 +42,8 @@ export function wordParagraphs(xml: string): WordParagraph[] {
     } else if (tag.name === 'w:numpr') {
       current.numbered = true;
     } else if (removedDepth <= 0) {
-      current.text += CHARACTER_ELEMENTS[tag.name] ?? textAfter(xml, tag);
+      current.text +=
+        tag.name === 'w:sym' ? symbolText(tag.attributes) : (CHARACTER_ELEMENTS[tag.name] ?? textAfter(xml, tag));
     }
   }
   return paragraphs.map((paragraph) => ({ ...paragraph, text: cleanText(paragraph.text) }));

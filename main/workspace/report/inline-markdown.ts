@@ -44,7 +44,8 @@ const inlineMath = ({ tex = '' }: Groups, pieces: Pieces) => renderMath(pieces.s
 const RULES: Rule[] = [
   [/(?<!`)(?<run>`+)(?!`)(?<text>.+?)(?<!`)\k<run>(?!`)/g, ({ text }, pieces) => pieces.element('code', text?.trim())],
   [/\\\((?<tex>.{1,4000}?)\\\)/g, inlineMath],
-  [/(?<!\\)\$(?<tex>[^$\n]+)\$/g, inlineMath],
+  // Within a line, $$x$$ is a formula like $x$.
+  [/(?<!\\)(?<dollars>\$\$?)(?<tex>[^$\n]+)\k<dollars>/g, inlineMath],
   [
     /<(?<name>sup|sub)>(?<text>[^<>]{1,200})<\/\k<name>>/gi,
     ({ name = '', text }, pieces) => pieces.element(name.toLowerCase(), text),
