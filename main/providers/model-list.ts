@@ -29,24 +29,3 @@ export function withBodyExcerpt(message: string, body: string, maxLength: number
   const detail = bodyExcerpt(body, maxLength);
   return detail ? `${message} · ${detail}` : message;
 }
-
-/** Gives `work` a signal that fires after the time-out, and then fails with the given message, heeded or not. */
-export async function withTimeout<Result>(
-  timeoutMs: number,
-  message: string,
-  work: (signal: AbortSignal) => Promise<Result>,
-): Promise<Result> {
-  const controller = new AbortController();
-  let timer: NodeJS.Timeout | undefined;
-  const expiry = new Promise<never>((_resolve, reject) => {
-    timer = setTimeout(() => {
-      reject(new Error(message));
-      controller.abort();
-    }, timeoutMs);
-  });
-  try {
-    return await Promise.race([expiry, work(controller.signal)]);
-  } finally {
-    clearTimeout(timer);
-  }
-}

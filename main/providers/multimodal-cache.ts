@@ -2,6 +2,7 @@
 
 import { readFile, stat } from 'node:fs/promises';
 import { errorCode } from '../../contracts/errors.ts';
+import type { RenderedPdf } from '../workspace/document-reader.ts';
 import { pathKey, sha256OfBytes } from '../workspace/workspace.ts';
 import {
   type FileIdentity,
@@ -14,7 +15,7 @@ import {
   storeSource,
 } from './visual-disk-store.ts';
 import { MemoryTier, singleFlight } from './visual-memory.ts';
-import { type CacheStatus, MIB, type RenderedPdf } from './visual-types.ts';
+import { type CacheStatus, MIB } from './visual-types.ts';
 
 const MAX_SOURCE_MEMORY_BYTES = 64 * MIB;
 const MAX_RENDER_MEMORY_BYTES = 96 * MIB;

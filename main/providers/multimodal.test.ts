@@ -69,7 +69,7 @@ describe('visual content', () => {
       'broken.bmp': 'BM',
       'a.pdf': padded('%PDF-', 13 * MIB),
       'b.pdf': padded('%PDF-', 12 * MIB),
-      'c.txt': '',
+      'c.csv': 'BM,yield\n12.5,412',
       'd.txt': '',
       'ninth.jpg': padded(JPEG),
     })('anthropic', 'balanced');

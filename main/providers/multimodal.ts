@@ -6,6 +6,7 @@ import type { ProviderProtocol } from '../../contracts/settings.ts';
 import type { AttachmentRecord } from '../../contracts/task.ts';
 import type { JsonObject } from '../../contracts/values.ts';
 import { locateAttachment } from '../workspace/attachments.ts';
+import { withinLimits } from '../base/time-limit.ts';
 import { workerCaller } from '../base/worker-call.ts';
 import { renderPdfPages } from '../workspace/document-reader.ts';
 import type { BitmapFunctions } from './bitmap.worker.ts';
@@ -13,7 +14,6 @@ import bitmapWorker from './bitmap.worker.ts?entry';
 import type { VisualShape } from './families/family.ts';
 import { type VisualSource, visualCache } from './multimodal-cache.ts';
 import { FAMILIES } from './provider-families.ts';
-import { operationAborted } from './reconnect-wait.ts';
 import { visualNotice } from './visual-notice.ts';
 import { type MultimodalProfile, multimodalProfile } from './visual-profiles.ts';
 import { type CacheStatus, MIB, type MultimodalContent, type VisualAttachmentRecord } from './visual-types.ts';
@@ -45,7 +45,8 @@ const SIGNATURES: [mimeType: string, start: RegExp][] = [
   ['image/jpeg', /^\xff\xd8\xff/],
   ['image/webp', /^RIFF.{4}WEBP/s],
   ['image/gif', /^GIF8[79]a/],
-  ['image/bmp', /^BM/],
+  // Two letters are not enough: a table may begin with the column BM. A bitmap's header goes on with binary numbers.
+  ['image/bmp', /^BM(?![^\0]{10})/],
 ];
 
 const callBitmapWorker = workerCaller<BitmapFunctions>(bitmapWorker);
@@ -135,18 +136,6 @@ async function addAttachment(preparation: Preparation, { name, path }: Attachmen
   });
 }
 
-/** Other runs may wait for the same render, so a stop leaves the work to finish and only ends the waiting. */
-function untilAborted(work: () => Promise<void>, signal?: AbortSignal): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const stop = () => reject(operationAborted());
-    if (signal?.aborted) return stop();
-    signal?.addEventListener('abort', stop, { once: true });
-    void work()
-      .then(resolve, reject)
-      .finally(() => signal?.removeEventListener('abort', stop));
-  });
-}
-
 /** A problem with one attachment becomes an entry of `skipped`; only a stop rejects. */
 export async function prepareProviderMultimodalContent(
   protocol: ProviderProtocol,
@@ -163,10 +152,10 @@ export async function prepareProviderMultimodalContent(
   const skip = (name: string, reason: unknown) => void sent.skipped.push({ name, reason: errorMessage(reason) });
 
   const limit = profile.maxVisualAttachments;
+  // Other runs may wait for the same render, so a stop leaves the work to finish and only ends the waiting.
   for (const attachment of attachments.slice(0, limit))
-    await untilAborted(
-      () => addAttachment(preparation, attachment).catch((error) => skip(attachment.name, error)),
-      signal,
+    await withinLimits({ signal }, () =>
+      addAttachment(preparation, attachment).catch((error) => skip(attachment.name, error)),
     );
   if (attachments.length > limit) skip('其余附件', `当前视觉质量单轮最多发送 ${limit} 个视觉附件`);
 

@@ -7,10 +7,11 @@ import {
   type ProviderCatalogSnapshot,
 } from '../../contracts/providers.ts';
 import { withoutSecrets } from '../base/secret-quotes.ts';
+import { withinLimits } from '../base/time-limit.ts';
 import { listBedrockModels } from './aws-bedrock.ts';
 import { presets } from './catalog-presets.ts';
 import { parseLiveModels } from './live-models.ts';
-import { MODEL_LIST_TIMEOUT_MS, modelListHeaders, modelListUrl, withBodyExcerpt, withTimeout } from './model-list.ts';
+import { MODEL_LIST_TIMEOUT_MS, modelListHeaders, modelListUrl, withBodyExcerpt } from './model-list.ts';
 
 const CACHE_LIFETIME_MS = 600_000;
 const MAX_DETAIL_LENGTH = 180;
@@ -77,7 +78,7 @@ async function liveSnapshot(
   timeoutMs: number,
 ): Promise<ProviderCatalogSnapshot> {
   const start = performance.now();
-  const live = await withTimeout(timeoutMs, '在线模型目录请求超时。', (signal) =>
+  const live = await withinLimits({ timeout: { ms: timeoutMs, message: '在线模型目录请求超时。' } }, (signal) =>
     fetchLiveList(provider, apiKey, signal),
   );
   const fallback = fallbackSnapshot(provider);

@@ -23,8 +23,9 @@ test('a service that only the proxy can reach answers through it', async () => {
   vi.stubEnv('http_proxy', `127.0.0.1:${(proxy.address() as AddressInfo).port}`);
   vi.stubEnv('no_proxy', 'other.test');
 
-  expect((await ask(service.provider('direct', { baseUrl: 'http://model.invalid/v1' }))).text).toBe('经过代理');
-  expect(tunnels).toEqual(['model.invalid:80']);
+  // An address that refuses at once, needs no name server, and is not exempt from the proxy.
+  expect((await ask(service.provider('direct', { baseUrl: 'http://0.0.0.0:2/v1' }))).text).toBe('经过代理');
+  expect(tunnels).toEqual(['0.0.0.0:2']);
 });
 
 test('two failures are reported together, without the key; a stop is not tried again', async () => {

@@ -2,8 +2,9 @@ import { errorMessage } from '../../contracts/errors.ts';
 import type { CatalogProvider, ProviderProbeResult } from '../../contracts/providers.ts';
 import { asList, asRecord, asText, distinct, parseJson } from '../../contracts/values.ts';
 import { withoutSecrets } from '../base/secret-quotes.ts';
+import { withinLimits } from '../base/time-limit.ts';
 import { listBedrockModels } from './aws-bedrock.ts';
-import { MODEL_LIST_TIMEOUT_MS, modelListHeaders, modelListUrl, withBodyExcerpt, withTimeout } from './model-list.ts';
+import { MODEL_LIST_TIMEOUT_MS, modelListHeaders, modelListUrl, withBodyExcerpt } from './model-list.ts';
 import { recordsOf } from './payload.ts';
 import { responseLooksLikeHtml } from './provider-errors.ts';
 import { fetchWithSystemNetworkFallback } from './provider-network.ts';
@@ -58,7 +59,9 @@ export async function probeProvider(
   const start = performance.now();
   const latencyMs = () => Math.round(performance.now() - start);
   try {
-    const ids = await withTimeout(timeoutMs, '连接超时。', (signal) => fetchModelIds(provider, apiKey, signal));
+    const ids = await withinLimits({ timeout: { ms: timeoutMs, message: '连接超时。' } }, (signal) =>
+      fetchModelIds(provider, apiKey, signal),
+    );
     const models = distinct(ids.filter((id) => id.trim())).slice(0, MAX_MODELS);
     const availability = models.length > 0 && { configuredModelAvailable: models.includes(provider.model) };
     return { providerId: provider.id, ok: true, latencyMs: latencyMs(), models, ...availability };

@@ -1,11 +1,11 @@
 import type { ProviderConfig } from '../../contracts/settings.ts';
 import { errorWithoutSecrets, withoutSecrets } from '../base/secret-quotes.ts';
+import { operationAborted } from '../base/time-limit.ts';
 import { runBedrockCall } from './bedrock-call.ts';
 import { readHttpReply } from './http-reply.ts';
 import { sendHttpRequest } from './http-request.ts';
 import { beginModelCall, rememberRefusals } from './model-call.ts';
 import { FAMILIES } from './provider-families.ts';
-import { operationAborted } from './reconnect-wait.ts';
 import type { ProviderStreamCallbacks, ProviderStreamInput, ProviderStreamResult } from './stream-types.ts';
 
 /** Some gateways report a bad key as an ordinary answer, and quote it. */

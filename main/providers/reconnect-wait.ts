@@ -1,6 +1,4 @@
-import { abortError } from '../../contracts/errors.ts';
-
-export const operationAborted = () => abortError('The operation was aborted');
+import { operationAborted } from '../base/time-limit.ts';
 
 export function waitForReconnect(delayMs: number, signal: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {

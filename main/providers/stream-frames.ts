@@ -1,6 +1,6 @@
 import { isRecord, type JsonObject, parseJson } from '../../contracts/values.ts';
+import { throwIfAborted } from '../base/time-limit.ts';
 import { ProviderRequestError } from './provider-errors.ts';
-import { operationAborted } from './reconnect-wait.ts';
 
 export type FrameReader = (
   response: Pick<Response, 'body'>,
@@ -15,7 +15,7 @@ async function readLines({ body }: Pick<Response, 'body'>, signal: AbortSignal, 
   let unfinished = '';
   // Leaving this loop early cancels the body, which frees the connection.
   for await (const bytes of body) {
-    if (signal.aborted) throw operationAborted();
+    throwIfAborted(signal);
     const text = decoder.decode(bytes, { stream: true });
     let start = 0;
     for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
@@ -25,7 +25,7 @@ async function readLines({ body }: Pick<Response, 'body'>, signal: AbortSignal, 
     }
     unfinished += text.slice(start);
   }
-  if (signal.aborted) throw operationAborted();
+  throwIfAborted(signal);
   onLine(unfinished + decoder.decode());
 }
 

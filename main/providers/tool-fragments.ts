@@ -29,8 +29,8 @@ export function appendStreamArguments(current: string, incoming: string): string
 /** What a stream builds up side by side, each under its index. */
 export class IndexedBlocks<Block> extends Map<number, Block> {
   at(index: number, create: () => Block): Block {
-    const block = this.get(index) ?? create();
-    this.set(index, block);
+    let block = this.get(index);
+    if (block === undefined) this.set(index, (block = create()));
     return block;
   }
 

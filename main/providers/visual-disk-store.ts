@@ -5,8 +5,8 @@ import { mkdir, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/p
 import { dirname, join, parse, resolve } from 'node:path';
 import { errorCode } from '../../contracts/errors.ts';
 import { asList, asRecord, asText, isFiniteNumber, type JsonObject, parseJson } from '../../contracts/values.ts';
+import type { RenderedPdf } from '../workspace/document-reader.ts';
 import { sha256OfBytes } from '../workspace/workspace.ts';
-import type { RenderedPdf } from './visual-types.ts';
 
 const CACHE_VERSION = 1;
 const DIGEST = /^[0-9a-f]{64}$/;

@@ -5,13 +5,6 @@ export const MIB = 1_048_576;
 /** `miss`: built and written to disk. `disabled`: built, and there is no disk store. */
 export type CacheStatus = 'memory' | 'disk' | 'miss' | 'disabled';
 
-export interface RenderedPdf {
-  /** The document's page count, not the number rendered. */
-  pages: number;
-  /** PNG files, first page first. */
-  rendered: Buffer[];
-}
-
 export interface VisualAttachmentRecord {
   name: string;
   path: string;

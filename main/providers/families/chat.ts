@@ -32,13 +32,17 @@ export function echoedToolCalls(calls: ToolCall[]): JsonObject[] {
   return calls.map(({ id, ...call }) => ({ id, type: 'function', function: call }));
 }
 
-function readChatMessage(received: unknown): ReturnType<HttpWire['readDocument']> {
-  const message = asRecord(received);
-  const toolCalls = recordsOf(message.tool_calls).flatMap((call, index) => {
+function chatToolCalls(message: JsonObject): ToolCall[] {
+  return recordsOf(message.tool_calls).flatMap((call, index) => {
     const { name, arguments: args } = asRecord(call.function);
     const id = asText(call.id) || `call_${index}`;
     return asText(name) ? [{ id, name: asText(name), arguments: argumentsText(args) }] : [];
   });
+}
+
+function readChatMessage(received: unknown): ReturnType<HttpWire['readDocument']> {
+  const message = asRecord(received);
+  const toolCalls = chatToolCalls(message);
   return { toolCalls, assistantToolMessage: toolCalls.length ? message : undefined };
 }
 
