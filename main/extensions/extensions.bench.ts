@@ -8,6 +8,7 @@ import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { onTestFinished, test } from 'vitest';
 import { longestHoldMs, median, medianMs, reportFigure } from '../testing/bench.ts';
 import { builtinMcpInput } from './builtin-mcp-catalog.ts';
+import { auditMcpSchemaValue, compileMcpSchemaContract } from './mcp-schema-contract.ts';
 import { callOf, openRegistry, readTool, scriptedServer } from './testing/test-servers.ts';
 import { openSkills, skillText } from './testing/test-skills.ts';
 
@@ -61,6 +62,26 @@ test('discovery of 200 skills', async () => {
   const measured = await medianMs(() => reopen().list(work), 9);
   const bare = await medianMs(() => Promise.all(paths.map((path) => readFile(join(root, path), 'utf8'))), 9);
   reportFigure({ name: 'Skills: discovery of 200', measured, bare, aim: 4 });
+});
+
+const textProperties = (length: number) =>
+  Object.fromEntries(Array.from({ length }, (_, index) => [`p${index}`, { type: 'string' }]));
+
+test.each([
+  ['a full schema', { properties: textProperties(2_040) }, {}],
+  [
+    'many references',
+    { $defs: { a: { properties: textProperties(1_000) } }, anyOf: Array(500).fill({ $ref: '#/$defs/a' }) },
+    {},
+  ],
+  ['a catastrophic pattern', { pattern: '^(a+)+$' }, `${'a'.repeat(64)}!`],
+  ['a long result', { items: { anyOf: Array(100).fill(false) } }, Array(20_000).fill(0)],
+])('a hostile schema: %s', async (kind, schema, value) => {
+  await compileMcpSchemaContract({});
+  const measured = await longestHoldMs(async () =>
+    auditMcpSchemaValue(await compileMcpSchemaContract(schema), value, ''),
+  );
+  reportFigure({ name: `MCP: longest hold by ${kind}`, measured, aim: 50 });
 });
 
 test.each([

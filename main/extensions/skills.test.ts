@@ -12,6 +12,17 @@ import { triggerScore } from './skills.ts';
 import { openSkills, skillText } from './testing/test-skills.ts';
 
 describe('discovery', () => {
+  test.skipIf(process.platform === 'win32')('neither a huge file nor a link to a pipe is read', async () => {
+    const { registry, root, work } = openSkills({
+      'user/huge/SKILL.md': skillText('huge', '土'.repeat(400_000)),
+      'user/piped/SKILL.md': skillText('piped'),
+      'user/piped/agents/other.yaml': '',
+    });
+    spawnSync('mkfifo', [join(root, 'pipe')]);
+    symlinkSync(join(root, 'pipe'), join(root, 'user/piped/agents/openai.yaml'));
+    expect(await registry.list(work)).toMatchObject([{ displayName: 'Piped' }]);
+  });
+
   test('the nearest source hides the others, also while it is disabled; states outlive a restart', async () => {
     const { registry, reopen, work } = openSkills({
       'work/.codex/skills/a/SKILL.md': skillText('soil', '# 丙'),

@@ -1,7 +1,7 @@
-import { readFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { errorMessage } from '../../../contracts/errors.ts';
 import { isRecord, trimmedText } from '../../../contracts/values.ts';
+import { readExtensionFile } from '../extension-file.ts';
 
 export interface PluginManifest {
   name: string;
@@ -31,7 +31,7 @@ function ensureRelativePath(value: unknown, label: string): string | undefined {
 
 async function readManifestFile(pluginRoot: string): Promise<unknown> {
   try {
-    return JSON.parse(await readFile(manifestPath(pluginRoot), 'utf8'));
+    return JSON.parse(await readExtensionFile(manifestPath(pluginRoot)));
   } catch (error) {
     throw new Error(`无法读取 .codex-plugin/plugin.json：${errorMessage(error)}`);
   }

@@ -12,8 +12,8 @@ export interface McpSchemaContract {
   validDefinition: boolean;
   schemaBytes: number;
   definitionError?: string;
-  /** Answers what is wrong with a value; nothing when it passes. */
-  validate?: (value: unknown) => SchemaViolation[];
+  /** Answers the first things that are wrong with a value; nothing when it passes. */
+  validate?: (value: unknown) => Promise<SchemaViolation[]>;
 }
 
 export interface McpSchemaAudit {
@@ -26,7 +26,6 @@ export interface McpSchemaAudit {
   summary: string;
 }
 
-const MAX_FINDINGS = 8;
 const MAX_FINDING_CHARS = 1_000;
 
 const failureStates = [
@@ -53,18 +52,19 @@ function examined(findings: string[], summary: string): McpSchemaAudit {
   return { passed, advertised: true, verified: passed, findings, summary };
 }
 
-export function auditMcpSchemaValue(contract: McpSchemaContract, value: unknown, label: string): McpSchemaAudit {
+export async function auditMcpSchemaValue(
+  contract: McpSchemaContract,
+  value: unknown,
+  label: string,
+): Promise<McpSchemaAudit> {
   if (!contract.advertised) return skippedAudit(`${label}未声明 schema。`);
   if (!contract.validDefinition || !contract.validate) {
     const finding = `${label} schema 无效：${contract.definitionError || '无法编译'}`;
     return examined([finding], finding);
   }
-  const findings = contract
-    .validate(value)
-    .slice(0, MAX_FINDINGS)
-    .map(({ instancePath, keyword, message }) =>
-      `${label}${instancePath || '/'} ${message || keyword}`.trim().slice(0, MAX_FINDING_CHARS),
-    );
+  const findings = (await contract.validate(value)).map(({ instancePath, keyword, message }) =>
+    `${label}${instancePath || '/'} ${message || keyword}`.trim().slice(0, MAX_FINDING_CHARS),
+  );
   return examined(findings, findings.join('；') || `${label}通过宿主 schema 校验。`);
 }
 

@@ -1,75 +1,85 @@
-import { Ajv, type AnySchema, type Options, type ValidateFunction } from 'ajv';
-import { Ajv2019 } from 'ajv/dist/2019.js';
-import { Ajv2020 } from 'ajv/dist/2020.js';
+// Even within its bounds a schema can take seconds to compile or to apply. So each step gets one short try on the
+// main thread, which is enough for ordinary tools, and is otherwise done again in a worker.
+
+import type { ValidateFunction } from 'ajv';
 import { errorMessage } from '../../../contracts/errors.ts';
-import { asRecord, asText, isRecord } from '../../../contracts/values.ts';
+import { asRecord } from '../../../contracts/values.ts';
+import { withinLimits } from '../../base/time-limit.ts';
+import { workerCaller } from '../../base/worker-call.ts';
 import type { McpSchemaContract, SchemaViolation } from './audits.ts';
-import { boundedSchema } from './bounds.ts';
+import { boundedSchema, type SchemaBounds } from './bounds.ts';
 import { withinTimeLimit } from './time-limit.ts';
+import { prepareCompiling, violationsOf } from './validator.ts';
+import type { ValidatorFunctions } from './validator.worker.ts';
+import workerFile from './validator.worker.ts?entry';
 
 const MAX_DEFINITION_ERROR_CHARS = 1_000;
-const VALIDATION_TIME_LIMIT_MS = 250;
+const SHORT_TRY_MS = 30;
+const COSTLY_VALIDATION_LIMIT_MS = 250;
+const WORKER_LIMITS = { timeout: { ms: 15_000, message: 'schema 过于复杂，未能在时限内完成编译' } };
+/** Below these sizes the work is over at once, and watching its time would cost more than doing it. */
+const SMALL_SCHEMA_BYTES = 1_000;
+const SMALL_SCHEMA_TIMES_VALUE_BYTES = 2_000_000;
 
-const OPTIONS: Options = {
-  strict: false,
-  allErrors: true,
-  validateFormats: false,
-  allowUnionTypes: true,
-  addUsedSchema: false,
-  unicodeRegExp: true,
-  logger: false,
-  // Inlining makes the generated code grow with the product of references and definitions.
-  inlineRefs: false,
-  code: { optimize: false },
-};
+const callWorker = workerCaller<ValidatorFunctions>(workerFile, { resourceLimits: { maxOldGenerationSizeMb: 1_024 } });
 
-type Draft = typeof Ajv | typeof Ajv2019 | typeof Ajv2020;
-
-/** Compiling a draft's meta-schema is the costly part, so one instance a draft checks all schemas against it. */
-const checkers = new Map<Draft, InstanceType<Draft>>();
-
-function draftOf(schema: unknown): Draft {
-  const named = asText(asRecord(schema).$schema).toLowerCase();
-  if (/draft-0[467]/.test(named)) return Ajv;
-  return named.includes('2019-09') ? Ajv2019 : Ajv2020;
+interface CompiledSchema extends SchemaBounds {
+  schema: unknown;
+  /** Absent for a schema that only a worker may compile. */
+  validator?: ValidateFunction;
 }
 
-/** The draft is chosen already, and with `$async` the validator would answer a promise, which counts as a yes. */
-function compilable(schema: unknown): AnySchema {
-  if (typeof schema === 'boolean') return schema;
-  if (!isRecord(schema)) throw new Error('schema must be object or boolean');
-  const { $schema: _draft, $async: _async, ...keywords } = schema;
-  return keywords;
-}
-
-function compile(declared: unknown): ValidateFunction {
-  const Validator = draftOf(declared);
-  const schema = compilable(declared);
-  const checker = checkers.get(Validator) ?? new Validator(OPTIONS);
-  checkers.set(Validator, checker);
-  if (!checker.validateSchema(schema)) throw new Error(`schema is invalid: ${checker.errorsText()}`);
-  return new Validator({ ...OPTIONS, validateSchema: false, meta: false }).compile(schema);
-}
-
-function violationsOf(validate: ValidateFunction, value: unknown, isCostly: boolean): SchemaViolation[] {
+/** Nothing when the work needs longer. */
+function tryBriefly<T>(work: () => T): T | undefined {
   try {
-    const passed = isCostly ? withinTimeLimit(VALIDATION_TIME_LIMIT_MS, () => validate(value)) : validate(value);
-    return passed ? [] : (validate.errors ?? []);
-  } catch {
-    // The time ran out, or references recursed without end.
-    return [{ instancePath: '', keyword: 'limit', message: `未能在 ${VALIDATION_TIME_LIMIT_MS} 毫秒内完成校验` }];
+    return withinTimeLimit(SHORT_TRY_MS, work);
+  } catch (error) {
+    // This error comes from another realm, so it is no `Error` here.
+    if (asRecord(error).code === 'ERR_SCRIPT_EXECUTION_TIMEOUT') return undefined;
+    throw error;
   }
 }
 
-/** Never throws: a schema that can't be used gives a contract that fails every audit. */
-export function compileMcpSchemaContract(schema: unknown, advertised = schema !== undefined): McpSchemaContract {
+async function compile(schema: unknown, bounds: SchemaBounds): Promise<CompiledSchema> {
+  const work = prepareCompiling(schema);
+  const validator = bounds.schemaBytes <= SMALL_SCHEMA_BYTES ? work() : tryBriefly(work);
+  if (!validator) await withinLimits(WORKER_LIMITS, (ended) => callWorker('checkSchema', schema, ended));
+  return { ...bounds, schema, validator };
+}
+
+function validateBriefly({ validator, isCostly, schemaBytes }: CompiledSchema, value: unknown) {
+  if (!validator) return undefined;
+  const work = () => violationsOf(validator, value);
+  const isSmall = !isCostly && schemaBytes * (JSON.stringify(value)?.length ?? 0) <= SMALL_SCHEMA_TIMES_VALUE_BYTES;
+  return isSmall ? work() : tryBriefly(work);
+}
+
+function validateInWorker({ schema, isCostly }: CompiledSchema, value: unknown): Promise<SchemaViolation[]> {
+  const limitMs = isCostly ? COSTLY_VALIDATION_LIMIT_MS : undefined;
+  return withinLimits(WORKER_LIMITS, (ended) => callWorker('validate', { schema, value, limitMs }, ended));
+}
+
+async function validate(compiled: CompiledSchema, value: unknown): Promise<SchemaViolation[]> {
+  try {
+    return validateBriefly(compiled, value) ?? (await validateInWorker(compiled, value));
+  } catch {
+    // The time or the memory ran out, or references recursed without end.
+    return [{ instancePath: '', keyword: 'limit', message: '未能在时限内完成校验' }];
+  }
+}
+
+/** Never fails: a schema that can't be used gives a contract that fails every audit. */
+export async function compileMcpSchemaContract(
+  schema: unknown,
+  advertised = schema !== undefined,
+): Promise<McpSchemaContract> {
   if (!advertised) return { advertised, validDefinition: true, schemaBytes: 0 };
-  const { schemaBytes, finding, isCostly } = boundedSchema(schema);
+  const bounds = boundedSchema(schema);
+  const { schemaBytes, finding } = bounds;
   if (finding) return { advertised, validDefinition: false, schemaBytes, definitionError: finding };
   try {
-    const validator = compile(schema);
-    const validate = (value: unknown) => violationsOf(validator, value, isCostly);
-    return { advertised, validDefinition: true, schemaBytes, validate };
+    const compiled = await compile(schema, bounds);
+    return { advertised, validDefinition: true, schemaBytes, validate: (value) => validate(compiled, value) };
   } catch (error) {
     const definitionError = errorMessage(error).slice(0, MAX_DEFINITION_ERROR_CHARS);
     return { advertised, validDefinition: false, schemaBytes, definitionError };

@@ -13,7 +13,7 @@ interface Output extends JsonObject {
   structuredContent?: unknown;
 }
 
-function auditResult(tool: McpListedTool, { isError, structuredContent }: JsonObject) {
+async function auditResult(tool: McpListedTool, { isError, structuredContent }: JsonObject) {
   if (isError === true) {
     return {
       output: skippedAudit('MCP 工具已显式返回 isError，不再校验成功输出 schema。', tool.outputContract.advertised),
@@ -21,7 +21,7 @@ function auditResult(tool: McpListedTool, { isError, structuredContent }: JsonOb
     };
   }
   return {
-    output: auditMcpSchemaValue(tool.outputContract, structuredContent, 'MCP 结构化输出'),
+    output: await auditMcpSchemaValue(tool.outputContract, structuredContent, 'MCP 结构化输出'),
     mutation: auditMcpMutationOutcome(structuredContent, isReadOnlyTool(tool)),
   };
 }
@@ -70,9 +70,9 @@ function cutOutput(output: Output): string {
   return render(text);
 }
 
-export function toolResult(server: string, tool: McpListedTool, answer: JsonObject): ToolResult {
+export async function toolResult(server: string, tool: McpListedTool, answer: JsonObject): Promise<ToolResult> {
   const isError = answer.isError === true;
-  const audits = auditResult(tool, answer);
+  const audits = await auditResult(tool, answer);
   const findings = [...audits.output.findings, ...audits.mutation.findings];
   const failed = isError || !audits.output.passed || !audits.mutation.passed;
   const output: Output = {

@@ -7,6 +7,7 @@ import { ResultSchema } from '@modelcontextprotocol/sdk/types.js';
 import { abortError } from '../../../contracts/errors.ts';
 import type { JsonObject } from '../../../contracts/values.ts';
 import { errorWithoutSecrets, withoutSecrets } from '../../base/secret-quotes.ts';
+import { withinLimits } from '../../base/time-limit.ts';
 import { createHttpTransport, isSessionLost } from './http-transport.ts';
 import { MAX_INSTRUCTIONS_CHARS, type McpListedTool } from './listed-tool.ts';
 import type { McpServerConfig } from './server-config.ts';
@@ -96,11 +97,8 @@ export class McpConnection {
   }
 
   /** The library's time-out covers the handshake's request, but not the notification that follows it. */
-  private async shakeHands(timeout: number): Promise<void> {
-    let timer: NodeJS.Timeout | undefined;
-    const timeUp = new Promise<never>((_, reject) => {
-      timer = setTimeout(() => reject(new Error(`MCP 服务未在 ${timeout / 1000} 秒内响应。`)), timeout);
-    });
-    await Promise.race([timeUp, this.client.connect(this.transport, { timeout })]).finally(() => clearTimeout(timer));
+  private shakeHands(timeout: number): Promise<void> {
+    const message = `MCP 服务未在 ${timeout / 1000} 秒内响应。`;
+    return withinLimits({ timeout: { ms: timeout, message } }, () => this.client.connect(this.transport, { timeout }));
   }
 }

@@ -1,7 +1,8 @@
-import { abortError, markNothingDone } from '../../../contracts/errors.ts';
+import { markNothingDone } from '../../../contracts/errors.ts';
 import { REFUSAL_MARKS, refusals } from '../../../contracts/refusals.ts';
 import type { ToolCall, ToolResult } from '../../../contracts/tools.ts';
 import { isRecord, type JsonObject, parseJson } from '../../../contracts/values.ts';
+import { throwIfAborted } from '../../base/time-limit.ts';
 import { auditMcpSchemaValue } from '../schemas/audits.ts';
 import { type ApprovalChannel, approvalRequest, type McpCallPolicy, needsApproval } from './call-approval.ts';
 import { toolResult } from './call-result.ts';
@@ -20,14 +21,10 @@ interface CallContext {
 
 export const toolGone = (dynamicName: string) => `MCP 工具不存在、已停用或连接已失效：${dynamicName}`;
 
-function stopIfAborted(signal?: AbortSignal): void {
-  if (signal?.aborted) throw abortError('The operation was aborted');
-}
-
-function checkedArguments(call: ToolCall, { inputContract, outputContract }: McpListedTool): JsonObject {
+async function checkedArguments(call: ToolCall, { inputContract, outputContract }: McpListedTool): Promise<JsonObject> {
   const args = parseJson(call.arguments.trim() || '{}');
   if (!isRecord(args)) throw new Error(refusals.mcpArgumentsNotObject());
-  const audit = auditMcpSchemaValue(inputContract, args, 'MCP 输入');
+  const audit = await auditMcpSchemaValue(inputContract, args, 'MCP 输入');
   if (!audit.passed) throw new Error(refusals.mcpArgumentsInvalid(audit.summary));
   if (!outputContract.validDefinition) throw new Error(refusals.mcpOutputSchemaInvalid(outputContract.definitionError));
   return args;
@@ -50,11 +47,12 @@ async function obtainPermission({ config, tool }: ResolvedTool, args: JsonObject
 /** Everything before the sending: none of its failures has reached the server. */
 async function admitCall(call: ToolCall, resolve: () => ResolvedTool, context: CallContext) {
   try {
-    stopIfAborted(context.signal);
+    throwIfAborted(context.signal);
     const resolved = resolve();
-    const args = checkedArguments(call, resolved.tool);
+    const args = await checkedArguments(call, resolved.tool);
+    throwIfAborted(context.signal);
     await obtainPermission(resolved, args, context);
-    stopIfAborted(context.signal);
+    throwIfAborted(context.signal);
     // The server may have gone, or been changed, while the user was deciding.
     if (!resolved.connection.isOpen) throw new Error(toolGone(call.name));
     return { ...resolved, args };

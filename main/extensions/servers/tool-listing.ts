@@ -1,13 +1,11 @@
 // Reads a server's answer to `tools/list`. One odd schema spoils only its own tool.
 
-import { setImmediate as breathe, setTimeout as sleep } from 'node:timers/promises';
+import { setImmediate as breathe } from 'node:timers/promises';
 import { asText, isRecord, type JsonObject } from '../../../contracts/values.ts';
 import { compileMcpSchemaContract } from '../mcp-schema-contract.ts';
 import { dynamicToolName, MAX_TOOLS, type McpListedTool } from './listed-tool.ts';
 
-/** An ordinary tool compiles in a few milliseconds; one that fills the bounds of a schema takes hundreds. */
-const SLOW_TOOL_MS = 25;
-const MAX_COMPILING_MS = 10_000;
+const MAX_COMPILING_MS = 30_000;
 
 function cleanInputSchema(listed: unknown): JsonObject {
   if (!isRecord(listed)) return { type: 'object', properties: {}, additionalProperties: true };
@@ -16,7 +14,7 @@ function cleanInputSchema(listed: unknown): JsonObject {
   return schema;
 }
 
-function readTool(serverId: string, listed: JsonObject): McpListedTool {
+async function readTool(serverId: string, listed: JsonObject): Promise<McpListedTool> {
   const name = asText(listed.name);
   const inputSchema = cleanInputSchema(listed.inputSchema);
   const hints = isRecord(listed.annotations) ? listed.annotations : {};
@@ -26,8 +24,8 @@ function readTool(serverId: string, listed: JsonObject): McpListedTool {
     description: asText(listed.description),
     inputSchema,
     annotations: { readOnlyHint: hints.readOnlyHint === true, destructiveHint: hints.destructiveHint === true },
-    inputContract: compileMcpSchemaContract(inputSchema, true),
-    outputContract: compileMcpSchemaContract(listed.outputSchema ?? undefined),
+    inputContract: await compileMcpSchemaContract(inputSchema, true),
+    outputContract: await compileMcpSchemaContract(listed.outputSchema ?? undefined),
   };
 }
 
@@ -35,14 +33,11 @@ export async function readToolListing(serverId: string, listing: JsonObject): Pr
   if (!Array.isArray(listing.tools)) throw new Error('MCP 服务未返回有效工具清单。');
   if (listing.tools.length > MAX_TOOLS) throw new Error(`单个 MCP 服务工具数不能超过 ${MAX_TOOLS}。`);
   const tools: McpListedTool[] = [];
-  let compilingMs = 0;
+  const start = performance.now();
   for (const listed of listing.tools.filter(isRecord).filter(({ name }) => asText(name))) {
-    const start = performance.now();
-    tools.push(readTool(serverId, listed));
-    const tookMs = performance.now() - start;
-    compilingMs += tookMs;
-    if (compilingMs > MAX_COMPILING_MS) throw new Error('MCP 服务的工具 schema 过于复杂，已停止编译。');
-    await (tookMs > SLOW_TOOL_MS ? sleep(tookMs) : breathe());
+    if (performance.now() - start > MAX_COMPILING_MS) throw new Error('MCP 服务的工具 schema 过于复杂，已停止编译。');
+    await breathe();
+    tools.push(await readTool(serverId, listed));
   }
   return tools;
 }

@@ -1,7 +1,7 @@
 import type { Dirent } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SkillDetail, SkillSource } from '../../../contracts/extensions.ts';
+import { readExtensionFile } from '../extension-file.ts';
 import { entriesOf } from '../folders.ts';
 import { parseSkillMarkdown, readableMetadata, skillHeading, titleCased, yamlField } from './skill-file.ts';
 
@@ -59,9 +59,9 @@ async function countFiles(root: string): Promise<number> {
 async function readSkill({ path, entries }: SkillFolder, source: SkillSource): Promise<FoundSkill> {
   const holds = (name: string) => entries.some((entry) => entry.name.toLowerCase() === name);
   const countIn = (name: string) => (holds(name) ? countFiles(join(path, name)) : 0);
-  const { name, description, instructions } = parseSkillMarkdown(await readFile(join(path, SKILL_FILE), 'utf8'));
+  const { name, description, instructions } = parseSkillMarkdown(await readExtensionFile(join(path, SKILL_FILE)));
   const interfaceMetadata = holds('agents')
-    ? await readFile(join(path, 'agents', 'openai.yaml'), 'utf8').catch(() => '')
+    ? await readExtensionFile(join(path, 'agents', 'openai.yaml')).catch(() => '')
     : '';
   const metadata = (key: string) => readableMetadata(yamlField(interfaceMetadata, key));
   return {

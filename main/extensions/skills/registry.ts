@@ -1,4 +1,4 @@
-import { cp, mkdir, readFile, realpath } from 'node:fs/promises';
+import { cp, mkdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SkillDetail, SkillSource, SkillSummary } from '../../../contracts/extensions.ts';
 import { asList, asRecord } from '../../../contracts/values.ts';
@@ -6,6 +6,7 @@ import { createSerialQueue } from '../../base/serial-queue.ts';
 import { loadStateFile, writeStateFile } from '../../base/state-file.ts';
 import type { SkillReferenceResult } from '../../tools/agent-tools.ts';
 import { pathKey } from '../../workspace/workspace.ts';
+import { readExtensionFile } from '../extension-file.ts';
 import { fillNewFolder } from '../folders.ts';
 import { compareNames, firstOfEachName } from '../name-order.ts';
 import { type FoundSkill, SKILL_FILE, scanSource } from './discovery.ts';
@@ -98,7 +99,7 @@ export class SkillRegistry {
   }
 
   async installFromFolder(sourceDirectory: string): Promise<SkillSummary> {
-    const { name } = parseSkillMarkdown(await readFile(join(sourceDirectory, SKILL_FILE), 'utf8'));
+    const { name } = parseSkillMarkdown(await readExtensionFile(join(sourceDirectory, SKILL_FILE)));
     const destination = join(this.roots.userRoot, name);
     const installed = await fillNewFolder(destination, `Skill 已存在：${name}`, async () => {
       const linksAsLinks = { recursive: true, force: false, verbatimSymlinks: true };

@@ -1,7 +1,7 @@
 // The extensions' members of a run's services.
 
-import { abortError } from '../../../contracts/errors.ts';
 import type { PreparedTurn } from '../../../contracts/run.ts';
+import { withinLimits } from '../../base/time-limit.ts';
 import { servesWorkspace } from '../../extensions/builtin-mcp-catalog.ts';
 import type { McpCallPolicy } from '../../extensions/mcp.ts';
 import type { AgentToolServices, ExternalContentPolicy } from '../../tools/agent-tools.ts';
@@ -27,16 +27,6 @@ export function callPolicy(
   };
 }
 
-/** Stopping a run doesn't wait for a mute server; the attempt goes on for whoever else waits for it. */
-function untilStopped<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const stop = () => reject(abortError());
-    if (signal.aborted) stop();
-    signal.addEventListener('abort', stop);
-    void work.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop));
-  });
-}
-
 /** For every turn. Without an approval channel, a call that would ask is refused. */
 export function baseExtensionMembers(services: ExtensionServices, workspacePath: string): AgentToolServices {
   const { skillRegistry, mcpRegistry } = services;
@@ -56,7 +46,8 @@ export function runExtensionMembers(
   requestApproval: AgentToolServices['requestApproval'],
 ): AgentToolServices {
   return {
-    listExternalTools: () => untilStopped(mcpRegistry.agentTools(callPolicy(turn)), runSignal),
+    // Stopping a run doesn't wait for a mute server; the attempt goes on for whoever else waits for it.
+    listExternalTools: () => withinLimits({ signal: runSignal }, () => mcpRegistry.agentTools(callPolicy(turn))),
     executeExternalTool: (call, signal, content) =>
       mcpRegistry.callTool(call, requestApproval, signal, callPolicy(turn, content)),
   };
