@@ -165,6 +165,22 @@ test('checks that return to one task outlast its context budget', async () => {
   expect((await app.task(taskId)).contextSummary?.trigger).toBe('automatic');
 });
 
+test('the text of a matching skill counts when a task is compacted before its run', async () => {
+  const skill = `---\nname: plot-check\ndescription: 地块巡检\n---\n${'逐个地块核对记录。'.repeat(1_200)}`;
+  const { app } = await launchWithClock({
+    script: ({ toolNames }) => (toolNames.length > 0 ? '各个地块都没有重要变化。'.repeat(150) : '此前均无变化。'),
+    files: { '.quillfen/skills/plot-check/SKILL.md': skill },
+  });
+  const { id: taskId } = await app.call('createTask');
+  await app.call('updateTaskPreferences', { taskId, preferences: { autoCompact: true, contextBudgetTokens: 32_000 } });
+  const { id } = await daily(app, { destination: 'existing-task', taskId, prompt: '按 $plot-check 检查项目里的记录' });
+  for (let count = 1; count <= 6; count++) {
+    await app.call('runAutomationNow', id);
+    expect((await finishedRuns(app, count))[0]?.error).toBeUndefined();
+  }
+  expect((await app.task(taskId)).contextSummary?.trigger).toBe('automatic');
+});
+
 test('in conversation the agent creates, moves, pauses and deletes an automation', async () => {
   const { app } = await launchWithClock({ script: [] });
   const { page, model } = app;

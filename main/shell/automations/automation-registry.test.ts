@@ -53,6 +53,18 @@ test('missed occurrences give one run for each enabled project, also to claims t
   expect((await reopen()).get(id)).toMatchObject({ nextRunAt: day(5), lastRunAt: day(1) });
 });
 
+test('a next run that was planned under a clock years ahead comes back, unless the automation ran then', async () => {
+  const { registry, reopen, clock } = await openRegistry();
+  const ran = await registry.save(daily);
+  clock.now = '2031-01-01T08:00:00.000Z';
+  await registry.claimDue();
+  const saved = await registry.save(daily);
+  clock.now = day(3, '12:00');
+  expect(await registry.claimDue()).toEqual([]);
+  const reopened = await reopen();
+  expect([saved, ran].map(({ id }) => reopened.get(id)?.nextRunAt)).toEqual([day(4), '2031-01-01T09:00:00.000Z']);
+});
+
 test('a claim that cannot be written is made again', async () => {
   const { registry, clock, file } = await openRegistry();
   const saved = await registry.save(daily);

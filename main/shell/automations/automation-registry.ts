@@ -19,6 +19,8 @@ import { MAX_RUNS, readRegistryFile, savedRecord, standing } from './automation-
 
 export const AUTOMATIONS_FILE = 'quillfen-automations-v1.json';
 const MAX_OUTCOME_LENGTH = 2_000;
+/** A record that was changed so far in the future was changed under a wrong clock. */
+const WRONG_CLOCK_MS = 86_400_000;
 
 /** A claimed run, as copies. There is no project for an automation that continues a task. */
 export interface AutomationJob {
@@ -53,6 +55,12 @@ function claim(record: AutomationRecord, instant: number, manual: boolean): Auto
   }
   record.updatedAt = iso(instant);
   return jobs;
+}
+
+/** Such a record would wait for years. One that has run at a later time than now is left alone: nothing may run twice. */
+function wasPlannedUnderWrongClock({ status, schedule, runs, updatedAt }: AutomationRecord, instant: number): boolean {
+  if (status !== 'active' || schedule.type === 'once' || updatedAt <= iso(instant + WRONG_CLOCK_MS)) return false;
+  return [schedule.startsAt, ...runs.map(({ triggeredAt }) => triggeredAt)].every((time) => time <= iso(instant));
 }
 
 /**
@@ -119,12 +127,16 @@ export class AutomationRegistry {
   /** With an id, claims that automation whatever its status. A claim that can't be written is taken back. */
   async claimDue(instant = this.now(), automationId?: string, manual = false): Promise<AutomationJob[]> {
     const stamp = iso(instant);
+    const misplanned = this.automations.filter((record) => wasPlannedUnderWrongClock(record, instant));
+    for (const record of misplanned) {
+      Object.assign(record, { nextRunAt: nextAutomationOccurrence(record.schedule, instant), updatedAt: stamp });
+    }
     const due = this.automations.filter(({ id, status, nextRunAt }) =>
       automationId ? id === automationId : status === 'active' && nextRunAt !== undefined && nextRunAt <= stamp,
     );
     const before = due.map((record) => ({ ...record }));
     const jobs = due.flatMap((record) => claim(record, instant, manual));
-    if (jobs.length === 0) return jobs;
+    if (jobs.length + misplanned.length === 0) return jobs;
     try {
       await this.persist();
     } catch (error) {

@@ -10,10 +10,14 @@ import { projectContext } from './run-context.ts';
 
 /** Compacts a context that is near its budget, if the task allows it. */
 export async function compactBeforeRun(shell: Shell, taskId: string, prompt: string): Promise<void> {
-  const { store } = shell;
-  if (!requireTask(store, taskId).agentPreferences.autoCompact) return;
-  const { projectInstructions } = await projectContext(shell, taskWorkspace(store, taskId));
-  const { status, canCompact } = inspectTaskContext(store, taskId, `${projectInstructions}\n${prompt}`);
+  const { store, skillRegistry } = shell;
+  const { agentPreferences, professionalProfile } = requireTask(store, taskId);
+  if (!agentPreferences.autoCompact) return;
+  const workspacePath = taskWorkspace(store, taskId);
+  const { projectInstructions } = await projectContext(shell, workspacePath);
+  // The run's start counts the skills too, and refuses a context that they push over the budget.
+  const skills = await skillRegistry.contextForPrompt(prompt, professionalProfile, workspacePath);
+  const { status, canCompact } = inspectTaskContext(store, taskId, `${projectInstructions}\n${prompt}${skills.text}`);
   if (canCompact && (status === 'critical' || status === 'overflow')) {
     await compactTaskContext(store, taskId, projectInstructions, undefined, 'automatic');
   }
