@@ -12,6 +12,8 @@ import { readTrialPlan, type TrialPlan } from './trial-plan.ts';
 const COORDINATE_DIGITS = 6;
 /** Spreadsheet programs need it to read the table as UTF-8. */
 const BYTE_ORDER_MARK = '\uFEFF';
+/** What a spreadsheet program would run as a formula. A signed number is none. */
+const FORMULA_START = /^(?![+-]\d+(\.\d+)?$)[=+\-@]/;
 
 type PlotAssignment = ReturnType<typeof assignBlock>[number];
 
@@ -55,7 +57,7 @@ function plotIdentity({ plotId, block, sequence, treatmentId, treatmentLabel }: 
 }
 
 function csvCell(value: string | number): string {
-  const text = String(value);
+  const text = typeof value === 'string' && FORMULA_START.test(value) ? `'${value}` : String(value);
   return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }
 

@@ -32,6 +32,8 @@ function balanceNutrient(inputs: NutrientInputs, nutrient: Nutrient) {
   const rawGap = demand - supply - organic;
   const gap = Math.max(0, rawGap);
   const uncapped = gap / recovery;
+  if (!Number.isFinite(round(uncapped)))
+    throw new Error(`mineralRecoveryFraction.${nutrient} 过小，无法算出有限的需求量。`);
   const recommended = Math.min(uncapped, limit ?? Infinity);
   const balance = supply + organic + recommended * recovery - demand;
 

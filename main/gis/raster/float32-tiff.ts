@@ -35,13 +35,18 @@ export interface Float32Tiff {
   values: Float32Array;
 }
 
+/** Beyond 3.4e38 the cells would hold an infinity that no reader takes for the no-data value. */
+export function fitsFloat32(value: unknown): value is number {
+  return isFiniteNumber(value) && Number.isFinite(Math.fround(value));
+}
+
 export function liesWithin(noData: number, minimum: number, maximum: number): boolean {
   return Math.fround(noData) >= minimum && Math.fround(noData) <= maximum;
 }
 
 /** A no-data value that the result itself can take would make real cells vanish. */
 export function outputNoDataOutside(value: unknown, minimum: number, maximum: number): number {
-  return isFiniteNumber(value) && !liesWithin(value, minimum, maximum) ? value : DEFAULT_OUTPUT_NO_DATA;
+  return fitsFloat32(value) && !liesWithin(value, minimum, maximum) ? value : DEFAULT_OUTPUT_NO_DATA;
 }
 
 /** All horizontal keys, so that the unit and a custom projection survive. The values are no heights any more. */

@@ -11,6 +11,8 @@ const GEOGRAPHIC_MODEL = 2;
 const PIXEL_IS_POINT = 2;
 const USER_DEFINED = 32767;
 const METRE = 9001;
+/** Keys can all point at the same long list, which would be copied for each of them. */
+const MAX_KEY_VALUES = 65_536;
 
 type GeoKeyValue = number | string | number[];
 
@@ -36,8 +38,11 @@ export function readGeoKeyEntries(directory: TiffDirectory): GeoKeyEntry[] {
     const numbers = (location === GEO_DOUBLE_PARAMS_TAG ? doubles : shorts).slice(offset, offset + count);
     return numbers.length === 1 ? numbers[0]! : numbers;
   };
+  let values = 0;
   return Array.from({ length: shorts[3] ?? 0 }, (_, index) => {
     const [id = 0, location = 0, count = 0, offset = 0] = shorts.slice(4 + index * 4, 8 + index * 4);
+    values += location === 0 ? 1 : count;
+    if (values > MAX_KEY_VALUES) throw new Error('GeoTIFF 的 GeoKeys 已损坏。');
     return { id, location, value: valueAt(location, count, offset) };
   }).filter(({ id }) => id > 0);
 }

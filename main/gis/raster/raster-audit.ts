@@ -75,8 +75,7 @@ async function reportBand(raster: Raster, band: number, { columns, rows, isAppro
 }
 
 async function auditRaster(raster: Raster, args: JsonObject) {
-  const { image, width, height, pixels, noData } = raster;
-  const images = await raster.tiff.getImageCount();
+  const { image, images, width, height, pixels, noData } = raster;
   const selected = selectBands(raster, args.bands);
   const sample = sampleGridOf(raster, args.maxSamplePixels);
   const bands = [];

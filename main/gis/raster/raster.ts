@@ -1,7 +1,7 @@
 // The first image of an open GeoTIFF. Its values come as doubles, and every missing one as NaN.
 
 import { closeSync, openSync, readSync } from 'node:fs';
-import type { GeoTIFF, GeoTIFFImage } from 'geotiff';
+import type { GeoTIFFImage } from 'geotiff';
 import { clamp } from '../../../contracts/values.ts';
 import { integerWithin } from '../frame/arguments.ts';
 import { type StopSignal, throwIfStopped } from '../frame/stop-signal.ts';
@@ -9,6 +9,7 @@ import { type PixelWindow, windowPixels } from './affine.ts';
 import { type GeoKeyEntry, type GeoKeys, geotiffCrs, isPixelArea, readGeoKeyEntries } from './geo-keys.ts';
 import type { RasterSource } from './source.ts';
 import { registerTiffDecoders, type TiffDirectory } from './tiff-decoders.ts';
+import { checkDirectories, checkImageSize } from './tiff-structure.ts';
 import { createTileReader, isFloat32Image } from './tile-samples.ts';
 
 /** A block of this size stays in the processor's cache while it is worked on. */
@@ -56,11 +57,13 @@ export class Raster {
 
   constructor(
     readonly source: RasterSource,
-    readonly tiff: GeoTIFF,
+    /** How many the file holds, overviews included. */
+    readonly images: number,
     readonly image: GeoTIFFImage,
     geoKeyNames: Record<number, string>,
     private readonly signal?: StopSignal,
   ) {
+    checkImageSize(image);
     this.directory = image.fileDirectory;
     this.width = image.getWidth();
     this.height = image.getHeight();
@@ -148,7 +151,6 @@ export class Raster {
 
   private tileColumnsByRow(windows: PixelWindow[]): Map<number, Set<number>> {
     const [tileWidth, tileHeight] = [this.image.getTileWidth(), this.image.getTileHeight()];
-    if (!(tileWidth > 0 && tileHeight > 0)) throw new Error('GeoTIFF 的分块尺寸无效。');
     const columnsByRow = new Map<number, Set<number>>();
     for (const [left, top, right, bottom] of windows.filter((window) => windowPixels(window) > 0)) {
       for (let row = Math.floor(top / tileHeight); row * tileHeight < bottom; row++) {
@@ -181,8 +183,9 @@ export async function withRaster<Result>(
   const [{ GeoTIFF, globals }] = await Promise.all([import('geotiff'), registerTiffDecoders()]);
   const descriptor = openSync(source.target, 'r');
   try {
+    const { images } = checkDirectories(descriptor, source.stat.size);
     const tiff = await GeoTIFF.fromSource(fileSlices(descriptor));
-    return await work(new Raster(source, tiff, await tiff.getImage(), globals.geoKeyNames, signal));
+    return await work(new Raster(source, images, await tiff.getImage(), globals.geoKeyNames, signal));
   } finally {
     closeSync(descriptor);
   }

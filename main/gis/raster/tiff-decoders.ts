@@ -19,6 +19,7 @@ export interface TiffDirectory {
   TileLength?: number;
   TileOffsets?: ArrayLike<number>;
   TileByteCounts?: ArrayLike<number>;
+  JPEGTables?: ArrayLike<number>;
   ModelPixelScale?: ArrayLike<number>;
   ModelTiepoint?: ArrayLike<number>;
   ModelTransformation?: ArrayLike<number>;
@@ -31,7 +32,7 @@ export interface TiffDirectory {
 type Decode = (block: Uint8Array, maximumBytes: number) => Uint8Array;
 
 export const SEPARATE_PLANES = 2;
-const [LZW, DEFLATE, OLD_DEFLATE, ZSTD] = [5, 8, 32946, 50000];
+const [LZW, DEFLATE, OLD_DEFLATE, PACK_BITS, ZSTD] = [5, 8, 32946, 32773, 50000];
 
 /** What one tile or strip holds once it is unpacked. Without this bound a megabyte can unfold to a gigabyte. */
 function blockBytes(directory: TiffDirectory): number {
@@ -47,6 +48,24 @@ function inflate(block: Uint8Array, maximumBytes: number): Uint8Array {
     maxOutputLength: maximumBytes,
     chunkSize: Math.max(constants.Z_MIN_CHUNK, maximumBytes + 1),
   });
+}
+
+/** A head byte below 128 announces that many bytes and one more; one above it, repeats of the next byte. */
+function unpackBits(block: Uint8Array, maximumBytes: number): Uint8Array {
+  const output = new Uint8Array(maximumBytes);
+  let written = 0;
+  for (let read = 0; read + 1 < block.length && written < maximumBytes; ) {
+    const head = block[read++]!;
+    if (head < 128) {
+      const end = Math.min(block.length, read + head + 1);
+      while (read < end && written < maximumBytes) output[written++] = block[read++]!;
+    } else if (head > 128) {
+      const end = Math.min(maximumBytes, written + 257 - head);
+      output.fill(block[read++]!, written, end);
+      written = end;
+    }
+  }
+  return output.subarray(0, written);
 }
 
 async function loadZstd(): Promise<Decode> {
@@ -77,5 +96,6 @@ export async function registerTiffDecoders(): Promise<void> {
     });
   register([LZW], () => decodeLzw);
   register([DEFLATE, OLD_DEFLATE], () => inflate);
+  register([PACK_BITS], () => unpackBits);
   register([ZSTD], loadZstd);
 }

@@ -4,10 +4,12 @@
 import type { GeoTIFFImage } from 'geotiff';
 import { clamp } from '../../../contracts/values.ts';
 import { SEPARATE_PLANES, type TiffDirectory } from './tiff-decoders.ts';
+import { checkBlockLayout, checkJpegFrames } from './tiff-structure.ts';
 
 const FLOAT_FORMAT = 3;
 const FLOAT_PREDICTOR = 3;
 const JPEG = 7;
+const MIN_JPEG_ROWS = 256;
 const YCBCR = 6;
 const BYTE_SWAPS = { 16: 'swap16', 32: 'swap32', 64: 'swap64' } as const;
 
@@ -65,10 +67,25 @@ async function nativeOrderDecoder(image: GeoTIFFImage, directory: TiffDirectory)
   return decoder;
 }
 
+async function boundedJpegDecoder(image: GeoTIFFImage, directory: TiffDirectory) {
+  // A last strip may be coded at the full height of a strip, even where the whole image is lower.
+  const rows = Math.max(image.getTileHeight(), MIN_JPEG_ROWS);
+  const check = (jpeg: Uint8Array) => checkJpegFrames(jpeg, image.getTileWidth() * rows);
+  check(Uint8Array.from(directory.JPEGTables ?? []));
+  const decoder = await nativeOrderDecoder(image, directory);
+  const decodeBlock = decoder.decodeBlock.bind(decoder);
+  decoder.decodeBlock = (block: ArrayBuffer) => {
+    check(new Uint8Array(block));
+    return decodeBlock(block);
+  };
+  return decoder;
+}
+
 export async function createTileReader(image: GeoTIFFImage, fileBytes: number): Promise<TileReader> {
   const directory: TiffDirectory = image.fileDirectory;
   const view = sampleView(image, directory);
-  const decoder = await nativeOrderDecoder(image, directory);
+  checkBlockLayout(image);
+  const decoder = await (directory.Compression === JPEG ? boundedJpegDecoder : nativeOrderDecoder)(image, directory);
   const interleavedBands = directory.PlanarConfiguration === SEPARATE_PLANES ? 1 : image.getSamplesPerPixel();
   const [tileWidth, tileHeight, height] = [image.getTileWidth(), image.getTileHeight(), image.getHeight()];
   const [across, down] = [Math.ceil(image.getWidth() / tileWidth), Math.ceil(height / tileHeight)];

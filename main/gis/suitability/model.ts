@@ -1,11 +1,11 @@
 // A suitability model is all input: no crop, region or land class has defaults here.
 
 import type { JsonObject } from '../../../contracts/values.ts';
-import { checkedNumber, finiteParameter, listWithin } from '../frame/arguments.ts';
+import { checkedNumber, listWithin } from '../frame/arguments.ts';
 import { requireProjectedMetres } from '../frame/crs.ts';
 import { MAX_SUITABILITY_CONSTRAINTS, MAX_SUITABILITY_CRITERIA } from '../frame/limits.ts';
 import { EXTENSIONS, requireDifferentPaths, requireExtension, requireInputsApart } from '../frame/paths.ts';
-import { DEFAULT_OUTPUT_NO_DATA, liesWithin } from '../raster/float32-tiff.ts';
+import { DEFAULT_OUTPUT_NO_DATA, fitsFloat32, liesWithin } from '../raster/float32-tiff.ts';
 import { readConstraint } from './constraint.ts';
 import { MAX_SCORE, readCriteria } from './criterion.ts';
 
@@ -16,7 +16,11 @@ const MAX_SENSITIVITY_FRACTION = 0.5;
 export type SuitabilityModel = Awaited<ReturnType<typeof readSuitabilityModel>>;
 
 function readPolicies(args: JsonObject) {
-  const noData = finiteParameter(args.outputNoData, DEFAULT_OUTPUT_NO_DATA, 'outputNoData');
+  const noData = checkedNumber(
+    args.outputNoData ?? DEFAULT_OUTPUT_NO_DATA,
+    'outputNoData 必须是有限数值。',
+    fitsFloat32,
+  );
   if (liesWithin(noData, 0, MAX_SCORE)) throw new Error('outputNoData 不能落在适宜性评分 0–100 范围内。');
   const missingPolicy = args.missingPolicy ?? 'strict';
   const isStrict = missingPolicy === 'strict';
@@ -61,6 +65,10 @@ export async function readSuitabilityModel(root: string, args: JsonObject) {
   const inputPaths = [...criteria, ...constraints].map(({ inputPath }) => inputPath);
   await requireInputsApart(root, inputPaths, Object.values(outputs), '适宜性输入不能与任何输出使用同一路径。');
   const totalWeight = criteria.reduce((sum, { weight }) => sum + weight, 0);
+  // Otherwise the best pixels alone overflow, and drop out of the statistics.
+  if (!Number.isFinite(totalWeight * (1 + MAX_SENSITIVITY_FRACTION) * MAX_SCORE)) {
+    throw new Error('criteria 的 weight 之和过大；请按比例缩小权重。');
+  }
   return {
     outputPath,
     completenessPath,

@@ -26,6 +26,9 @@ const NESTING = new Map<unknown, number>([
   ['MultiPolygon', 3],
 ]);
 
+/** GEOS reads collections by recursion, and a few thousand levels overrun its stack. */
+const MAX_COLLECTION_DEPTH = 32;
+
 function isPosition(value: unknown): value is Position {
   return Array.isArray(value) && typeof value[0] === 'number' && typeof value[1] === 'number';
 }
@@ -53,11 +56,12 @@ function isNested(value: unknown, depth: number): boolean {
 }
 
 /** Nested as its type demands, with no empty list and only finite positions. Says nothing about topology. */
-export function isWellFormed(geometry: unknown): geometry is Geometry {
+export function isWellFormed(geometry: unknown, enclosingCollections = 0): geometry is Geometry {
   if (!isRecord(geometry)) return false;
   if (geometry.type === 'GeometryCollection') {
     const members = asList(geometry.geometries);
-    return members.length > 0 && members.every(isWellFormed);
+    if (members.length === 0 || enclosingCollections >= MAX_COLLECTION_DEPTH) return false;
+    return members.every((member) => isWellFormed(member, enclosingCollections + 1));
   }
   const depth = NESTING.get(geometry.type);
   return depth !== undefined && isNested(geometry.coordinates, depth);

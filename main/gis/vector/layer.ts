@@ -4,7 +4,7 @@ import { isUtf8 } from 'node:buffer';
 import { asList, asRecord, isFiniteNumber, isRecord, type JsonObject, parseJson } from '../../../contracts/values.ts';
 import { readWorkspaceBuffer } from '../../workspace/files/file-access.ts';
 import { isAbsent } from '../frame/arguments.ts';
-import { MAX_FEATURES, MAX_GEOJSON_BYTES } from '../frame/limits.ts';
+import { MAX_COORDINATES, MAX_FEATURES, MAX_GEOJSON_BYTES } from '../frame/limits.ts';
 import { sha256Of } from '../frame/report.ts';
 
 /** With every member as it was read. */
@@ -18,6 +18,8 @@ export interface ParsedGeoJson {
   features: Feature[];
 }
 
+/** More than any layer within the limits has. Thirty million fill the heap inside the parser, which ends the process. */
+const MAX_LISTS_AND_RECORDS = 12_000_000;
 const LONG_INTEGER_VALUE = /[:,[]\s*-?\d{16,}(?![\d.eE])/;
 const STRING_OR_LONG_INTEGER = /"[^"\\]*(?:\\.[^"\\]*)*"|(?<![\d.eE+-])-?(\d{16,})(?![\d.eE])/g;
 
@@ -35,10 +37,20 @@ function keepLongIntegers(features: Feature[], text: string): void {
   });
 }
 
+function hasTooManyBrackets(text: string): boolean {
+  if (text.length <= MAX_LISTS_AND_RECORDS) return false;
+  let count = 0;
+  for (const bracket of '[{') {
+    for (let at = text.indexOf(bracket); at >= 0; at = text.indexOf(bracket, at + 1)) count++;
+  }
+  return count > MAX_LISTS_AND_RECORDS;
+}
+
 export async function parseGeoJson(root: string, path: string): Promise<ParsedGeoJson> {
   const bytes = await readWorkspaceBuffer(root, path, MAX_GEOJSON_BYTES);
   // Names in another encoding would be written back as garbage.
   const text = isUtf8(bytes) ? bytes.toString('utf8').replace(/^\uFEFF/, '') : '';
+  if (hasTooManyBrackets(text)) throw new Error(`GeoJSON 坐标节点超过 ${MAX_COORDINATES}，请先分层或分块处理。`);
   const collection = parseJson(text);
   if (collection === undefined) throw new Error(`“${path}”不是有效 JSON。`);
   const { type, features } = asRecord(collection);

@@ -1,7 +1,8 @@
-import { readFile } from 'node:fs/promises';
+import { open, readFile } from 'node:fs/promises';
 import { type Canvas, createCanvas, ImageData, loadImage } from '@napi-rs/canvas';
 import { serveWorker } from '../../base/worker-call.ts';
 import { registerTiffDecoders } from '../../gis/raster/tiff-decoders.ts';
+import { checkBlockLayout, checkDirectories, checkImageSize } from '../../gis/raster/tiff-structure.ts';
 
 const MAX_SIDE = 320;
 
@@ -19,11 +20,23 @@ async function drawImage(file: string): Promise<Canvas> {
   return canvas;
 }
 
+async function checkTiffHeader(file: string): Promise<void> {
+  const handle = await open(file);
+  try {
+    checkDirectories(handle.fd, (await handle.stat()).size);
+  } finally {
+    await handle.close();
+  }
+}
+
 async function drawTiff(file: string): Promise<Canvas> {
+  await checkTiffHeader(file);
   await registerTiffDecoders();
   const tiff = await (await import('geotiff')).fromFile(file);
   try {
     const image = await tiff.getImage();
+    checkImageSize(image);
+    checkBlockLayout(image);
     const canvas = thumbnailCanvas(image.getWidth(), image.getHeight());
     const { width, height } = canvas;
     const samples = (await image.readRGB({
