@@ -133,6 +133,42 @@ describe('file actions', () => {
   });
 });
 
+describe('hostile input', () => {
+  test.each(['--all', '-A', ':(glob)*', ':!a', ':/', '*', '$(touch x)'])(
+    '%s is only a name and a message',
+    async (name) => {
+      const root = createRepository({ other: '1' });
+      const path = name.replace(/\/$/, '/a');
+      writeFiles(root, { [path]: '1\n', other: '2' });
+      await review.stage(root, [path]);
+      await review.unstage(root, [path]);
+      await review.stage(root, [path]);
+      expect((await review.commit(root, name)).subject).toBe(git(root, 'log', '-1', '--format=%s'));
+      writeFiles(root, { [path]: '2\n' });
+      expect((await review.readDiff(root, { scope: 'commit', commit: 'HEAD', path })).diff).toMatch(/\n\+1\n$/);
+      await review.discardUnstaged(root, [path]);
+      expect([read(root, path), git(root, 'status', '--porcelain')]).toEqual(['1\n', ' M other']);
+    },
+  );
+
+  test('looking starts no file monitor, and takes no loose files for a repository', async () => {
+    const monitor = fakeProgram('monitor');
+    const root = createRepository({ a: '1' });
+    git(root, 'config', 'core.fsmonitor', 'monitor');
+    writeFiles(root, { a: '2' });
+    await review.readDiff(root, { path: 'a' });
+    expect([await pathsIn(root, 'unstaged'), monitor.calls()]).toEqual([['a'], []]);
+
+    const loose = temporaryFolder({
+      HEAD: 'ref: refs/heads/main\n',
+      config: '[core]\nrepositoryformatversion = 0\nbare = false\nworktree = .\n',
+      'objects/keep': '',
+      'refs/keep': '',
+    });
+    expect((await review.inspect(loose)).isRepository).toBe(false);
+  });
+});
+
 describe('commit and push', () => {
   test('run no hook, and push only the current branch to its own upstream', async () => {
     const root = createRepository({ a: '1' });

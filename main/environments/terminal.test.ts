@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { TerminalEvent } from '../../contracts/terminal.ts';
@@ -27,6 +27,7 @@ function openTerminal(SHELL = '/bin/bash', root = temporaryFolder(), workspace =
   return {
     manager,
     root,
+    home: HOME,
     workspace,
     events,
     inspect,
@@ -111,6 +112,32 @@ describe.each(['/bin/bash', '/bin/zsh'])('%s', (shell) => {
     expect(await command).toMatchObject({ name: 'AbortError' });
     await ended(pid);
     expect((await run('echo 空闲')).stdout.trim()).toBe('空闲');
+  });
+
+  testWithShell('gives commands up while the shell is slow to start, and never runs them later', async () => {
+    const { run, home, root, inspect } = openTerminal(shell);
+    const sent = (word: string) =>
+      vi.waitFor(async () => expect((await inspect()).activeCommand).toContain(word), PATIENCE);
+    // Deaf to Ctrl-C, so what is typed meanwhile stays in the terminal.
+    const slowStart = 'stty -isig; touch ~/deaf; until [ -e ~/go ]; do sleep 0.05; done; stty isig';
+    for (const file of ['.bash_profile', '.zshrc']) writeFileSync(join(home, file), slowStart);
+    const stop = new AbortController();
+    const stopped = failureOf(run('echo 停止 >> log', 60_000, stop.signal));
+    await vi.waitFor(() => expect(existsSync(join(home, 'deaf'))).toBe(true), PATIENCE);
+    await sent('停止');
+    stop.abort();
+    expect(await stopped).toMatchObject({ name: 'AbortError', nothingDone: true });
+    expect(await failureOf(run('echo 超时 >> log', 1, new AbortController().signal))).toMatchObject({
+      message: '命令运行超过 1 秒，已中断。',
+      nothingDone: true,
+    });
+    expect(readFileSync(join(root, `${TASK}.active.sh`), 'utf8')).toBe('');
+
+    const patient = run('echo 等到了 >> log');
+    await sent('等到了');
+    writeFileSync(join(home, 'go'), '');
+    await patient;
+    expect((await run('cat log')).stdout.trim()).toBe('等到了');
   });
 
   testWithShell('takes its program, its queue and its files along when it is removed', async () => {

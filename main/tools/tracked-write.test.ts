@@ -21,6 +21,13 @@ test.each([
   expect(readFileSync(join(root, 'a.txt'), 'utf8')).toBe('old');
 });
 
+test.each(['.git/config', './sub/.GIT/hooks/pre-commit', '.git'])('nothing is written to %s', async (path) => {
+  const { root, services } = toolWorkspace({});
+  const write = trackedWrite([path], services, () => writeWorkspaceText(root, path, 'x'));
+  await expect(write).rejects.toMatchObject({ message: '不能通过文件工具修改 Git 内部目录。', nothingDone: true });
+  expect(readdirSync(root)).toEqual([]);
+});
+
 test('a failed rollback keeps the copies and claims nothing', async () => {
   const { root, services } = toolWorkspace({ 'a.txt': 'old' });
   let copies = '';

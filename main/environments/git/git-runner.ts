@@ -9,6 +9,11 @@ const COMMON_ENVIRONMENT = {
 };
 /** Settings of the user's that would change the output that is parsed here. */
 const COMMON_SETTINGS = ['color.ui=false', 'core.quotepath=false', 'log.showSignature=false', 'diff.submodule=short'];
+/**
+ * Looking at a folder starts no program that the folder names: neither a file monitor, nor anything in the settings of a
+ * repository that is only made of ordinary files (`HEAD`, `config`, …), as the agent or a download can leave them.
+ */
+const SAFE_SETTINGS = ['core.fsmonitor=', 'safe.bareRepository=explicit'];
 
 /** What tells one service's git calls from another's. */
 export interface GitPolicy {
@@ -62,7 +67,10 @@ export class GitRunner {
     const bytes = { stdout: 0, stderr: 0 };
     const exitCode = await runChild({
       executable: this.gitPath,
-      args: [...[...COMMON_SETTINGS, ...(policy.settings ?? [])].flatMap((setting) => ['-c', setting]), ...args],
+      args: [
+        ...[...COMMON_SETTINGS, ...SAFE_SETTINGS, ...(policy.settings ?? [])].flatMap((setting) => ['-c', setting]),
+        ...args,
+      ],
       env: { ...process.env, ...COMMON_ENVIRONMENT, ...policy.env, ...options.env },
       input: options.input,
       timeout: timeoutMs

@@ -27,6 +27,8 @@ export interface CommandRequest {
 
 export interface CommandListener {
   onOutput(text: string): void;
+  /** The shell hasn't taken the command up yet, and must not do so later. */
+  onWithdraw(): void;
   /** Comes before the result settles. */
   onEnd(output: string, marker?: DoneMarker): void;
 }
@@ -68,6 +70,7 @@ export class ActiveCommand {
   interrupt(reason: 'timeout' | 'abort' = 'abort'): void {
     const isFirst = !this.interruption;
     if (this.interruption !== 'abort') this.interruption = reason;
+    if (!this.scanner.hasStarted) this.listener.onWithdraw();
     this.shell.pressCtrlC();
     if (this.shell.platform === 'win32') this.finish(null);
     else if (isFirst) void this.finishWhenShellIsBack();
@@ -91,7 +94,8 @@ export class ActiveCommand {
   private async finishWhenShellIsBack(): Promise<void> {
     for (let idleLooks = 0; idleLooks < LOOKS_AT_IDLE_SHELL; ) {
       await sleep(POLL_MS);
-      const program = await this.shell.foregroundProgram();
+      // What runs before the start mark, a slow start-up file say, is not this command's program.
+      const program = this.scanner.hasStarted ? await this.shell.foregroundProgram() : undefined;
       if (this.hasEnded) return;
       idleLooks = program ? 0 : idleLooks + 1;
       if (program) await this.endByForce(program);

@@ -35,7 +35,9 @@ export function commandScript(command: string, token: string, cwd: string, platf
 
 export function scriptFileText(command: string, token: string, cwd: string, platform: NodeJS.Platform): string {
   const mark = startMark(token);
-  const opening = platform === 'win32' ? `[Console]::WriteLine('${mark}'); ` : `printf '%s\\n' '${mark}'\n`;
+  // The sourcing line of a withdrawn command may still wait in the terminal, and must not run this one a second time.
+  const onlyOnce = `[ "\${__vesk_ran-}" != ${token} ] || return 0\n__vesk_ran=${token}\n`;
+  const opening = platform === 'win32' ? `[Console]::WriteLine('${mark}'); ` : `${onlyOnce}printf '%s\\n' '${mark}'\n`;
   return opening + commandScript(command, token, cwd, platform);
 }
 

@@ -1,7 +1,8 @@
 // One task's terminal: its record, its shell while one runs, and its commands.
 
 import { randomUUID } from 'node:crypto';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { truncateSync, writeFileSync } from 'node:fs';
+import { mkdir, rm } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { errorMessage, markNothingDone } from '../../../contracts/errors.ts';
 import type { CommandResult, TerminalSize } from '../../../contracts/terminal.ts';
@@ -140,12 +141,14 @@ export class TerminalSession {
     const token = randomUUID().replaceAll('-', '');
     const { cwd } = record.state;
     await mkdir(dirname(scriptPath), { recursive: true });
-    await writeFile(scriptPath, scriptFileText(request.command, token, cwd, platform), { mode: 0o600 });
     throwIfAborted(request.signal);
     if (this.shell !== shell || this.isClosed) throw notReadyError();
 
+    // In one step with listening for its marks: a withdrawn command's sourcing line may start it at once.
+    writeFileSync(scriptPath, scriptFileText(request.command, token, cwd, platform), { mode: 0o600 });
     this.active = new ActiveCommand({ ...request, token, cwd }, shell, {
       onOutput: (text) => record.append(text),
+      onWithdraw: () => this.emptyScript(),
       onEnd: (output, marker) => this.finishCommand(output, marker),
     });
     shell.resize(record.state);
@@ -179,6 +182,15 @@ export class TerminalSession {
     record.appendLine(`── 终端会话已结束 · 退出码 ${exitCode} ──`);
     record.announce({ status: 'exited' });
     void this.deleteScript();
+  }
+
+  /** At once: the shell may reach the sourcing line at any moment. */
+  private emptyScript(): void {
+    try {
+      truncateSync(this.setting.scriptPath);
+    } catch {
+      // A script that is gone can't run either.
+    }
   }
 
   /** Never fails: a script that stays is overwritten by the next command. */
