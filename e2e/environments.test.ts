@@ -1,6 +1,6 @@
 // Worktrees, git review and the terminal, used as a person uses them.
 
-import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeEach, expect, test } from 'vitest';
@@ -251,4 +251,18 @@ test('the terminal takes input, stays at the end of a flood, and comes back afte
   await app.restart();
   expect(() => process.kill(pid, 0)).toThrow('ESRCH');
   expect((await app.call('inspectTerminal', taskId)).output.slice(-300)).toContain('最后2');
+});
+
+test('a refresh stores what happened to the worktree outside, and a single command runs in it', async () => {
+  const { app, taskId } = await launchWithDirtyCheckout();
+  const { environment } = await app.call('configureTaskEnvironment', { taskId, mode: 'worktree' });
+  const worktree = environment.worktreePath ?? '';
+  expect(await app.call('runCommand', 'git switch -qc 田间试验; pwd; exit 3', taskId)).toMatchObject({
+    code: 3,
+    stdout: expect.stringContaining(worktree),
+  });
+  expect((await app.call('refreshTaskEnvironment', taskId)).environment.branch).toBe('田间试验');
+  rmSync(worktree, { recursive: true });
+  await app.call('refreshTaskEnvironment', taskId);
+  expect((await app.task(taskId)).environment.status).toBe('missing');
 });

@@ -33,6 +33,6 @@ test('a clock that jumps by years ends no run and keeps the turns in order', asy
   await app.page.getByText('展开显示').click();
   await app.page.getByText('把产量记录写入文件').first().click();
   await expect
-    .poll(() => conversation(app.page).innerText())
+    .poll(() => conversation(app.page).textContent())
     .toMatch(/文件 earlier-a.*已写入 earlier-a.*文件 later-a.*已写入 later-a/s);
 });

@@ -20,6 +20,9 @@ export const DAMAGES = {
 /** Copies of the store that the next write replaces anyway, as long as the store itself is sound. */
 export const isStoreCopy = (path: string) => /^quillfen-data\.(last-good|backup-\d)\.json$/.test(path);
 
+/** Copied from the installed packages again whenever it is found damaged. */
+export const isLanguageData = (path: string) => path.startsWith('ocr-data-v1');
+
 /** Writes to every registry. One that refuses must name the file that the user has to look at. */
 export async function writeEveryRegistry(app: TestApp): Promise<void> {
   const [skill] = await app.call('listSkills');

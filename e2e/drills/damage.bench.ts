@@ -8,15 +8,13 @@ import {
   damageFiles,
   expectSafeRevert,
   expectWorkingTerminal,
+  isLanguageData,
   isStoreCopy,
   launchUsedApp,
   writeEveryRegistry,
 } from './damage-drill.ts';
 import { doJob } from './field-work.ts';
 import { stateFiles } from './state-files.ts';
-
-/** Copied from the installed packages again whenever it is found damaged. */
-const isLanguageData = (path: string) => path.startsWith('ocr-data-v1');
 
 test.for(Object.entries(DAMAGES))('each state file by itself, %s', async ([name, damage]) => {
   const { app, task } = await launchUsedApp();

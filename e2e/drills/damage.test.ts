@@ -9,6 +9,7 @@ import {
   damageFiles,
   expectSafeRevert,
   expectWorkingTerminal,
+  isLanguageData,
   isStoreCopy,
   launchUsedApp,
   writeEveryRegistry,
@@ -29,7 +30,8 @@ test('with every state file damaged but a copy of the store, the application wor
   await expectSafeRevert(app, task);
   await expectWorkingTerminal(app, task);
   expect((await doJob(app, 'second')).status).toBe('completed');
-  expectKept();
+  await app.stop();
+  expectKept(isLanguageData);
 });
 
 test('with the store and all its copies damaged, nothing is written over them, also not by the next start', async () => {
@@ -47,6 +49,7 @@ test('with the store and all its copies damaged, nothing is written over them, a
 
   await app.restart();
   for (const title of ['一', '二', '三']) await app.call('createTask', title);
+  await app.stop();
   expectKept();
 });
 

@@ -3,8 +3,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { vi } from 'vitest';
 import { type AutonomyMode, isTaskBusy, type Task } from '../../contracts/task.ts';
+import type { JsonObject } from '../../contracts/values.ts';
 import { calls, planActions, read, write } from '../../main/agent/testing/test-engine.ts';
-import type { ModelRequest, Reply } from '../../main/testing/model-service.ts';
+import type { ModelRequest, Reply, ScriptedToolCall } from '../../main/testing/model-service.ts';
 import type { TestApp } from '../harness/app.ts';
 
 const MODEL_LATENCY_MS = 20;
@@ -19,14 +20,31 @@ export function jobOf({ messages }: ModelRequest): string {
   return [...prompts.matchAll(/把产量记录写入文件 (\S+)-a\.txt/g)].at(-1)?.[1] ?? '';
 }
 
+/** A further planned call of a job, with the member of its result that shows its success. */
+export interface Errand {
+  call: ScriptedToolCall;
+  success: { path: string; expected: string };
+}
+
 /** Keeps no state, as a model doesn't: a recovered run is asked to do everything again. */
-export async function workingModel(request: ModelRequest): Promise<Reply> {
+export async function nextStep(request: ModelRequest, errands: Errand[]): Promise<Reply> {
   const files = filesOf(jobOf(request));
-  const steps = [planActions(...files), ...files.map((file) => write(file, contentOf(file))), ...files.map(read)];
+  const planned = errands.map(({ call, success }): [string, JsonObject] => [
+    call.name,
+    { kind: 'json-equals', ...success },
+  ]);
+  const steps = [
+    planActions(...planned, ...files),
+    ...errands.map(({ call }) => call),
+    ...files.map((file) => write(file, contentOf(file))),
+    ...files.map(read),
+  ];
   const step = steps[request.toolResults.length];
   await sleep(MODEL_LATENCY_MS);
   return step ? calls(step) : `已写入 ${files.join(' 和 ')}。`;
 }
+
+export const workingModel = (request: ModelRequest) => nextStep(request, []);
 
 export async function createWorker(app: TestApp, autonomyMode: AutonomyMode = 'full-access'): Promise<string> {
   const { id: taskId } = await app.call('createTask');

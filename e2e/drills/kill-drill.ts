@@ -4,15 +4,18 @@ import { once } from 'node:events';
 import { readFileSync, watch } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, onTestFinished } from 'vitest';
+import { expect, onTestFailed, onTestFinished } from 'vitest';
 import type { DesktopBridge } from '../../contracts/bridge.ts';
 import type { Task } from '../../contracts/task.ts';
 import { launchApp, type TestApp } from '../harness/app.ts';
 import { browserPid, PATIENCE, rendererPids } from '../harness/attach.ts';
-import { contentOf, createWorker, filesOf, jobOf, promptOf, settledTasks, workingModel } from './field-work.ts';
+import { openErrands } from './errands.ts';
+import { contentOf, createWorker, filesOf, jobOf, nextStep, promptOf, settledTasks } from './field-work.ts';
 
 type Random = () => number;
 
+/** A job's plan, command, outside call, two writes and two reads. */
+const REQUESTS_PER_JOB = 7;
 const LONGEST_START_MS = 800;
 const LONGEST_OUTAGE_MS = 1_500;
 
@@ -68,6 +71,8 @@ export interface KillFigures {
   killsDuringRuns: number;
   confirmedChanges: number;
   writtenFiles: number;
+  commands: number;
+  outsideCalls: number;
   runs: Record<string, number>;
   recoveredRuns: number;
 }
@@ -158,29 +163,39 @@ function countWrites(folder: string): Map<string, number> {
 }
 
 /** `QUILLFEN_DRILL_SEED` repeats the moments of an earlier drill. */
-export async function runKillDrill(victims: Victim[]): Promise<KillFigures> {
-  const seed = Number(process.env.QUILLFEN_DRILL_SEED ?? Date.now() % 1_000_000);
-  process.stdout.write(`Kill drill with QUILLFEN_DRILL_SEED=${seed}\n`);
+export async function runKillDrill(victims: Victim[], defaultSeed = Date.now() % 1_000_000): Promise<KillFigures> {
+  const seed = Number(process.env.QUILLFEN_DRILL_SEED ?? defaultSeed);
+  let stage = 'the first start';
+  // At once, because the runner's own report comes only after the last series.
+  onTestFailed(({ task }) => {
+    const reasons = task.result?.errors?.map(({ message }) => message).join('\n');
+    process.stdout.write(`The kill drill with QUILLFEN_DRILL_SEED=${seed} failed at ${stage}:\n${reasons}\n`);
+  });
   const random = seededRandom(seed);
-  const app = await launchApp({ script: workingModel });
+  const app = await launchApp({ script: [], env: { QUILLFEN_EXECUTION_BACKEND: 'local-approved' } });
+  const errands = await openErrands(app);
+  app.model.answerWith((request) => nextStep(request, errands.of(jobOf(request))));
   const writes = countWrites(app.workspace);
   const figures: KillFigures = {
     kills: 0,
     killsDuringRuns: 0,
     confirmedChanges: 0,
     writtenFiles: 0,
+    commands: 0,
+    outsideCalls: 0,
     runs: {},
     recoveredRuns: 0,
   };
 
   for (const [round, victim] of victims.entries()) {
+    stage = `round ${round} (${victim})`;
     const firstRequest = app.model.requests.length;
     const promises = await startRound(app, round);
     let isKilled = false;
     // Its last request dies with the victim.
     keepNotebook(app, promises, () => isKilled).catch(() => undefined);
     // Measured in the model's requests, the moment falls among the runs on a machine of any speed.
-    await app.model.request(firstRequest + Math.floor(random() * promises.jobs.size * 5));
+    await app.model.request(firstRequest + Math.floor(random() * promises.jobs.size * REQUESTS_PER_JOB));
     await sleep(random() * 60);
     figures.killsDuringRuns += Number(promises.endings.size < promises.jobs.size);
     const killed = KILLS[victim](app, random);
@@ -193,6 +208,7 @@ export async function runKillDrill(victims: Victim[]): Promise<KillFigures> {
     for (const [job, taskId] of promises.jobs) {
       const status = checkJob(app, tasks.get(taskId), job, promises);
       if (victim === 'browser' || victim === 'page') expect(status, `${job} outlives the window`).toBe('completed');
+      if (status === 'completed') for (const done of Object.values(errands.done())) expect(done).toContain(job);
       figures.runs[status] = (figures.runs[status] ?? 0) + 1;
       const starts = app.model.requests
         .slice(firstRequest)
@@ -203,9 +219,16 @@ export async function runKillDrill(victims: Victim[]): Promise<KillFigures> {
       [...writes].filter(([, count]) => count > 1),
       'files that were written twice',
     ).toEqual([]);
+    for (const [kind, jobs] of Object.entries(errands.done())) {
+      expect(
+        jobs.filter((job, index) => jobs.indexOf(job) < index),
+        `${kind} that were repeated`,
+      ).toEqual([]);
+    }
     figures.kills += 1;
     figures.confirmedChanges += entries + promises.jobs.size;
   }
   expect(writes.size).toBeGreaterThan(0);
-  return { ...figures, writtenFiles: writes.size };
+  const { commands, outsideCalls } = errands.done();
+  return { ...figures, writtenFiles: writes.size, commands: commands.length, outsideCalls: outsideCalls.length };
 }

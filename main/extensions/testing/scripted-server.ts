@@ -12,7 +12,7 @@ export interface ServerScript {
   crashAtStart?: boolean;
   /** Written without end once the tools are listed. */
   flood?: string;
-  /** A file that gets one line for each call. */
+  /** A file that gets one line for each call: the tool's name, or the argument `logAs`. */
   callLog?: string;
 }
 
@@ -29,11 +29,13 @@ function flood(stream: NodeJS.WriteStream, text: string): void {
 /** The arguments of a call say what becomes of it. */
 function serveCall(id: unknown, { name, arguments: given }: JsonObject): void {
   const args = asRecord(given);
-  if (script.callLog) appendFileSync(script.callLog, `${asText(name)}\n`);
+  if (script.callLog) appendFileSync(script.callLog, `${asText(args.logAs) || asText(name)}\n`);
   if (args.crash) process.exit(1);
   if (args.hang) return;
   const text = asText(args.repeat).repeat(Number(args.times ?? 0)) || (process.env.GREETING ?? 'done');
-  reply(id, args.result ?? { content: [{ type: 'text', text }] });
+  const answer = () => reply(id, args.result ?? { content: [{ type: 'text', text }] });
+  if (args.delayMs) setTimeout(answer, Number(args.delayMs));
+  else answer();
 }
 
 if (script.crashAtStart) process.exit(1);
