@@ -1,84 +1,57 @@
-import { open } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
+import { copyFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { test, vi } from 'vitest';
+import { diffJson } from '../../contracts/json-patch.ts';
 import type { AgentEvent } from '../../contracts/run.ts';
+import { writeSynced } from '../store/durable-json-store.ts';
+import { addConversation, summary } from '../store/testing/records.ts';
 import { medianMs, reportFigure } from '../testing/bench.ts';
 import { calls, openEngine, read } from './testing/test-engine.ts';
 
-const ROUNDS = 20;
-const TASK_BYTES = 5_000_000;
+const ROUNDS = 10;
+const MB = 1_000_000;
 
-class Stopwatch {
-  totalMs = 0;
-  count = 0;
-
-  /** Gives the function that ends this lap. */
-  start(): () => void {
-    const startedAt = performance.now();
-    return () => {
-      this.totalMs += performance.now() - startedAt;
-      this.count += 1;
-    };
-  }
-
-  time(work: () => unknown): void {
-    const stop = this.start();
-    work();
-    stop();
-  }
-}
-
-test('what a round costs besides model and tool, with a task of 5 MB', { timeout: 300_000 }, async () => {
+test.each([5, 40])('ten rounds on a task of 5 MB in a store of %i MB', async (megabytes) => {
   const paths = Array.from({ length: ROUNDS }, (_, round) => `plot-${round}.md`);
   const files = Object.fromEntries(paths.map((path) => [path, '有机碳 12.5 g/kg']));
   const { store, taskId, journal, run, userDataPath } = await openEngine({ files });
-  const detail = '已核对样点的有机碳与全氮记录。'.repeat(20);
+  const others = await Promise.all(Array.from({ length: (megabytes - 5) * 5 }, () => store.createTask()));
+  await Promise.all(others.map(({ id }) => store.updateTask(id, (task) => addConversation(task, MB / 5))));
   await store.updateTask(taskId, (task) => {
-    for (let id = 0; id < TASK_BYTES / (Buffer.byteLength(detail) + 130); id++) {
-      const row = { id: `row-${id}`, label: '读取', detail, createdAt: task.createdAt };
-      task.activities.push({ ...row, status: 'completed', kind: 'read' });
-    }
+    addConversation(task, 5 * MB);
+    const messageIds = task.messages.map(({ id }) => id);
+    task.contextSummary = summary('earlier', messageIds);
   });
 
-  const [updates, entries, snapshots] = [new Stopwatch(), new Stopwatch(), new Stopwatch()];
-  const updateTask = store.updateTask.bind(store);
-  vi.spyOn(store, 'updateTask').mockImplementation((id, change) => {
-    const stop = updates.start();
-    return updateTask(id, change).finally(stop);
-  });
+  // As the run host does: the journal first, then the difference for the windows.
+  let previous: AgentEvent | undefined;
   const onEvent = (event: AgentEvent) => {
+    journal.appendEvent(event);
     if (event.type === 'message-delta') return;
-    entries.time(() => journal.appendEvent(event));
-    snapshots.time(() => JSON.stringify(event));
+    JSON.stringify(diffJson(previous, event));
+    previous = event;
   };
-  const reads = paths.map((path) => calls(read(path)));
-  const start = performance.now();
-  const { task } = await run('处理项目', [...reads, '好。'], { onEvent });
-  const runMs = performance.now() - start;
+  const writes = vi.spyOn(store, 'persist');
+  const delays = monitorEventLoopDelay({ resolution: 1 });
+  const [start, cpuAtStart, loopAtStart] = [performance.now(), process.cpuUsage(), performance.eventLoopUtilization()];
+  delays.enable();
+  await run('处理项目', [...paths.map((path) => calls(read(path))), '好。'], { onEvent });
+  delays.disable();
+  const [wallMs, cpu] = [performance.now() - start, process.cpuUsage(cpuAtStart)];
+  const loopMs = performance.eventLoopUtilization(loopAtStart).active;
 
-  const text = JSON.stringify(task);
-  const serialiseMs = await medianMs(() => JSON.stringify(task));
-  const writeMs = await medianMs(async () => {
-    const file = await open(join(userDataPath, 'bare'), 'w');
-    await file.writeFile(text);
-    await file.sync();
-    await file.close();
+  const bytes = readFileSync(store.filePath);
+  const bareMs = await medianMs(async () => {
+    await writeSynced(join(userDataPath, 'bare'), [bytes]);
+    await copyFile(join(userDataPath, 'bare'), join(userDataPath, 'bare-copy'));
   });
-  const each = ({ totalMs, count }: Stopwatch) => totalMs / count;
-  const perRound = updates.count / ROUNDS;
-  const rest = runMs - updates.totalMs - entries.totalMs - snapshots.totalMs;
-  reportFigure({ name: 'engine: store updates in a round', measured: perRound, unit: 'updates' });
-  reportFigure({
-    name: 'engine: store update | serialise, write, sync',
-    measured: each(updates),
-    bare: serialiseMs + writeMs,
-  });
-  reportFigure({
-    name: 'engine: journaled event | serialise, write, sync',
-    measured: each(entries),
-    bare: serialiseMs + writeMs,
-  });
-  reportFigure({ name: 'engine: snapshot for the windows | serialise', measured: each(snapshots), bare: serialiseMs });
-  reportFigure({ name: 'engine: rest of a round (gates, spans, model, tool)', measured: rest / ROUNDS });
-  reportFigure({ name: 'engine: whole round', measured: runMs / ROUNDS, bare: perRound * (serialiseMs + writeMs) });
+  const name = `round in a store of ${megabytes} MB`;
+  const writesInRound = writes.mock.calls.length / ROUNDS;
+  reportFigure({ name: `${name}: store writes`, measured: writesInRound, unit: 'writes' });
+  reportFigure({ name: `${name} (bare: write, sync, copy)`, measured: wallMs / ROUNDS, bare: writesInRound * bareMs });
+  reportFigure({ name: `${name}: CPU of all threads`, measured: (cpu.user + cpu.system) / 1_000 / ROUNDS });
+  reportFigure({ name: `${name}: loop busy`, measured: loopMs / ROUNDS });
+  reportFigure({ name: `${name}: longest hold of the run`, measured: delays.max / 1e6, aim: 50 });
 });

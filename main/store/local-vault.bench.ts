@@ -8,7 +8,7 @@ import { writeSynced } from './durable-json-store.ts';
 import { captureStore, LocalVault } from './local-vault.ts';
 import { addConversation } from './testing/records.ts';
 
-test('a sync of a store of 40 MB', async () => {
+test('a sync and a restore of a store of 40 MB', async () => {
   const { store, folder } = await openTestStore();
   const addTask = async () => store.updateTask((await store.createTask()).id, (task) => addConversation(task, 200_000));
   await Promise.all(Array.from({ length: 200 }, addTask));
@@ -25,4 +25,12 @@ test('a sync of a store of 40 MB', async () => {
   reportFigure({ name: 'vault sync of 40 MB: loop held', measured: await longestHoldMs(sync), aim: 50 });
   const [measured, bare] = [await medianMs(sync), await medianMs(inOnePiece)];
   reportFigure({ name: 'vault sync of 40 MB (bare: in one piece)', measured, bare, aim: 2 });
+
+  const other = await openTestStore();
+  const otherVault = new LocalVault({ userDataPath: other.folder, secrets: createSecretStore(randomBytes(32)) });
+  const restore = () =>
+    otherVault.connectExistingFolder(folder, vault.recoveryKey(), (payload) =>
+      other.store.restoreVaultSnapshot(payload),
+    );
+  reportFigure({ name: 'vault restore of 40 MB: loop held', measured: await longestHoldMs(restore), aim: 50 });
 });

@@ -212,6 +212,33 @@ test('a restore keeps newer and busy tasks, and brings no run back', async () =>
   });
 });
 
+test('a restore brings a sample task only when it was worked on or is missing here', async () => {
+  const original = await connected();
+  const [used, missing] = original.store.liveTasks().slice(1);
+  await original.store.updateTask(used?.id ?? '', (task) => task.messages.push(message('m', 'user')));
+  await original.sync();
+  const { store, restore } = await installation();
+  const titles = () => store.liveTasks().map(({ title }) => title);
+  const samples = titles();
+  await store.deleteTask(store.liveTasks().find(({ title }) => title === missing?.title)?.id ?? '');
+  await restore(original.disk, original.vault.recoveryKey());
+  expect(titles().sort()).toEqual([...samples, used?.title ?? ''].sort());
+});
+
+test('a task that changes while a restore is reading stays, and what is restored reaches the disk', async () => {
+  const { store, reopen } = await openTestStore();
+  const [started, idle] = [await store.createTask('甲'), await store.createTask('乙')];
+  await store.updateTask(idle.id, (task) => Object.assign(task, { workspacePath: '/elsewhere' }));
+  const tasks = [started, idle].map(({ id }) => ({ id, title: '快照', updatedAt: '2999-01-01T00:00:00.000Z' }));
+  await Promise.all([
+    store.restoreVaultSnapshot({ tasks }),
+    store.updateTask(started.id, (task) => Object.assign(task, { status: 'running', activeRunId: 'run' })),
+  ]);
+  const reopened = await reopen();
+  expect(reopened.getTask(started.id)?.title).toBe('甲');
+  expect(reopened.getTask(idle.id)).toMatchObject({ title: '快照', workspacePath: '/elsewhere' });
+});
+
 test('a restore merges providers, and one that comes without a key keeps its own', async () => {
   const { store } = await openTestStore();
   const provider = {

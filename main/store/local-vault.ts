@@ -19,11 +19,13 @@ import { createFolderWatch } from './vault/folder-watch.ts';
 import { identityName, newIdentity, normalizedAvatarDataUrl, portableIdentity } from './vault/identity.ts';
 import { assertVaultFolder, claimVaultFolder, restorableVaultId } from './vault/manifest.ts';
 import { formatRecoveryKey, newMasterKey, openMasterKey, parseRecoveryKey, sealMasterKey } from './vault/master-key.ts';
+import { unpackList } from './vault/packed-list.ts';
 import type { VaultSnapshot } from './vault/snapshot.ts';
 import { freshVaultConfig, normalizeSelection, readVaultConfig, type VaultConfig } from './vault/vault-config.ts';
 import { createFolder, deviceFolder, vaultFolderIn, writeJsonAtomic } from './vault/vault-files.ts';
 
-export { captureStore, packList, type VaultSnapshot } from './vault/snapshot.ts';
+export { packList } from './vault/packed-list.ts';
+export { captureStore, type VaultSnapshot } from './vault/snapshot.ts';
 
 export const VAULT_CONFIG_FILE = 'quillfen-vault.json';
 const NO_IDENTITY = '请先创建本地身份。';
@@ -138,10 +140,11 @@ export class LocalVault {
     const vaultFolder = vaultFolderIn(chosenFolder);
     const vaultId = await restorableVaultId(vaultFolder);
     const key = parseRecoveryKey(recoveryKey);
-    const { newest, hasEntries } = await callWorker('readLatestSnapshot', { vaultFolder, vaultId, key });
+    const { newest, longLists, hasEntries } = await callWorker('readLatestSnapshot', { vaultFolder, vaultId, key });
     if (!newest)
       throw new Error(hasEntries ? '恢复密钥不正确，或同步快照已损坏。' : '该加密空间还没有可恢复的同步快照。');
 
+    for (const [name, list] of Object.entries(longLists)) asRecord(newest.payload)[name] = await unpackList(list);
     await restore(newest.payload);
     await createFolder(deviceFolder(vaultFolder, this.config.device.id));
     return this.change({

@@ -7,7 +7,7 @@ import { openTestStore } from '../testing/test-store.ts';
 import { writeSynced } from './durable-json-store.ts';
 import { copyJson, type VeskStore } from './store.ts';
 import { runKillDrill } from './testing/kill-drill.ts';
-import { addConversation } from './testing/records.ts';
+import { addConversation, unconfiguredVault } from './testing/records.ts';
 
 const MB = 1_000_000;
 const ROUNDS = 11;
@@ -57,6 +57,13 @@ test('a task of 5 MB in a store of 40 MB', async () => {
     measured: await medianMs(() => copyJson(task), ROUNDS),
     bare: await medianMs(() => structuredClone(task), ROUNDS),
   });
+
+  reportFigure({
+    name: 'store of 40 MB: text for a new window (bare: serialise)',
+    measured: await medianMs(() => store.bootstrapText(unconfiguredVault)),
+    bare: await medianMs(() => JSON.stringify(store.bootstrap()), 3),
+  });
+  reportFigure({ name: 'store of 40 MB: load, loop held', measured: await longestHoldMs(() => reopen()) });
 
   const search = () => store.prepareTaskSearch().then(() => store.searchTasks('soc 有机碳 不存在'));
   reportFigure({ name: 'store of 40 MB: first search, loop held', measured: await longestHoldMs(search), aim: 50 });

@@ -2,11 +2,12 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { Task } from '../../contracts/task.ts';
 import { openTestStore } from '../testing/test-store.ts';
 import { durableJsonSidecars } from './durable-json-store.ts';
 import { localEnvironment, type VeskStore } from './store.ts';
 import { runKillDrill } from './testing/kill-drill.ts';
-import { message, summary } from './testing/records.ts';
+import { addConversation, message, summary, unconfiguredVault } from './testing/records.ts';
 import restlessWriter from './testing/restless-writer.ts?entry';
 
 const fileText = (store: VeskStore) => readFileSync(store.filePath, 'utf8');
@@ -61,6 +62,35 @@ test('after every operation the file is the plain serialisation of the document'
     expect(fileText(store)).toBe(JSON.stringify(store['data'], null, 2));
   }
   expect(store.liveTasks()).toEqual([]);
+});
+
+test('whatever changes in a long task reaches the file and the next window', async () => {
+  const { store } = await openTestStore();
+  const { id } = await store.createTask();
+  const nested = { list: [[1], 2] as unknown[], at: new Date(0) };
+  const changes: ((task: Task) => unknown)[] = [
+    (task) => addConversation(task, 320_000),
+    (task) => task.messages.push(message('u', 'user', { status: undefined })),
+    (task) => (task.messages[3]!.content = task.messages[3]!.content.replace('上升', '下降')),
+    (task) => delete task.activities[70]!.detail,
+    (task) => (task.activities[71] = Object.assign({ kind: 'read' }, task.activities[71])),
+    (task) => task.activities.splice(40, 1),
+    (task) => task.activities.reverse(),
+    (task) => Object.assign(task.messages[0]!, { list: nested.list }),
+    () => nested.list.splice(0, 2, [1, 2]),
+    (task) => Object.assign(task.messages[0]!, { at: nested.at }),
+    () => nested.at.setTime(1),
+    (task) => Object.assign(task.messages[0]!, { at: undefined }),
+    (task) => (task.goal = undefined),
+    (task) => (task.activities.length = 32),
+    (task) => (task.messages = []),
+  ];
+  for (const change of changes) {
+    await store.updateTask(id, change);
+    expect(fileText(store) === JSON.stringify(store['data'], null, 2), String(change)).toBe(true);
+  }
+  const { chunks } = store.bootstrapText(unconfiguredVault);
+  expect(JSON.parse(Buffer.concat(chunks).toString())).toEqual({ ...store.bootstrap(), localVault: unconfiguredVault });
 });
 
 test('changes that wait share one write, and each settles only when it is on disk', async () => {
@@ -126,6 +156,18 @@ test.skipIf(!existsSync('/dev/full'))('a full disk fails the change and loses no
   expect([fileText(store), readFileSync(backup, 'utf8')]).toEqual(before);
   await store.persist();
   expect(fileText(store)).toContain('新名');
+});
+
+test.skipIf(!existsSync('/dev/full'))('a last-good copy that finds no room at first is written last', async () => {
+  const { store } = await openTestStore();
+  const { lastKnownGood } = durableJsonSidecars(store.filePath);
+  vi.setSystemTime(Date.now());
+  onTestFinished(() => void vi.useRealTimers());
+  symlinkSync('/dev/full', `${lastKnownGood}.${process.pid}-${Date.now()}.tmp`);
+
+  await store.createTask('新名');
+  expect(fileText(store)).toContain('新名');
+  expect(readFileSync(lastKnownGood, 'utf8')).toBe(fileText(store));
 });
 
 test.skipIf(process.platform === 'win32')(

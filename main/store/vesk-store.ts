@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import type { BootstrapSnapshot } from '../../contracts/bridge.ts';
 import type {
   DataRecoveryStatus,
   ProviderCandidate,
@@ -24,13 +25,17 @@ import {
   type TaskSearchResult,
 } from '../../contracts/task.ts';
 import { asText, type JsonObject } from '../../contracts/values.ts';
+import type { VaultState } from '../../contracts/vault.ts';
+import { JsonText } from '../base/json-text.ts';
 import type { SecretStore } from '../base/secret-store.ts';
 import { type ContinuationInput, openContinuations, saveContinuation } from './continuations.ts';
 import { copyJson } from './copy-json.ts';
 import { DocumentFile } from './document/document-file.ts';
 import { freshData } from './document/fresh-data.ts';
+import { jsonAtDepth, objectChunks } from './document/json-chunks.ts';
 import { readDocument } from './document/read-document.ts';
 import type { StoreData } from './document/store-data.ts';
+import { forEachInSlices } from './in-slices.ts';
 import type { VerifiedAgentPlaybookEntry } from './learning/playbook-entry.ts';
 import { type PlaybookOutcomeInput, recordOutcome } from './learning/playbook-outcome.ts';
 import * as selection from './learning/playbook-selection.ts';
@@ -100,11 +105,23 @@ export class VeskStore {
     await mkdir(this.currentWorkspacePath(), { recursive: true }).catch((error: unknown) =>
       console.error('Failed to create the active project folder', error),
     );
+    await forEachInSlices(this.data.tasks, (task) => this.file.text.ofTask(task));
     if (!this.file.dataRecovery.readOnly) await this.persist();
   }
 
   bootstrap(): { settings: PublicSettings; tasks: Task[]; dataRecovery: DataRecoveryStatus } {
     return { settings: this.publicSettings(), tasks: copyJson(this.data.tasks), dataRecovery: this.recoveryStatus() };
+  }
+
+  /** What `bootstrap` gives, for a window: made of the tasks' kept texts, since serialising all would hold the loop. */
+  bootstrapText(localVault: VaultState): JsonText<BootstrapSnapshot> {
+    const members = {
+      settings: [jsonAtDepth(this.publicSettings(), 1)],
+      tasks: this.file.text.ofTasks(this.data.tasks),
+      dataRecovery: [jsonAtDepth(this.recoveryStatus(), 1)],
+      localVault: [jsonAtDepth(localVault, 1)],
+    } satisfies Record<keyof BootstrapSnapshot, Buffer[]>;
+    return new JsonText(objectChunks(Object.entries(members), 0, (chunks) => chunks));
   }
 
   recoveryStatus(): DataRecoveryStatus {
@@ -126,9 +143,13 @@ export class VeskStore {
   }
 
   async restoreVaultSnapshot(payload: unknown): Promise<RestoreCounts> {
-    const { secrets, platform } = this;
-    const context = { secrets, platform, projectFolder: this.currentWorkspacePath(), isBusy: this.isBusy.bind(this) };
-    const counts = restoreSnapshot(this.data, payload, context);
+    const counts = await restoreSnapshot(this.data, payload, {
+      secrets: this.secrets,
+      platform: this.platform,
+      projectFolder: this.currentWorkspacePath(),
+      isBusy: (task) => this.isBusy(task),
+      prepareText: (task) => this.file.text.ofTask(task),
+    });
     await this.persist();
     return counts;
   }
@@ -226,9 +247,9 @@ export class VeskStore {
     return taskTree(this.data.tasks, taskId);
   }
 
-  /** The task as the document holds it: indented JSON in UTF-8, kept until the task changes. Not to be written to. */
+  /** The task as the document holds it: indented JSON in UTF-8. */
   taskText(taskId: string): Buffer {
-    return this.file.text.ofTask(this.requireTask(taskId));
+    return Buffer.concat(this.file.text.ofTask(this.requireTask(taskId)));
   }
 
   isBusy(task: Pick<Task, 'id' | 'status' | 'activeRunId'>): boolean {

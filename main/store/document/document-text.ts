@@ -1,66 +1,58 @@
 import type { Task } from '../../../contracts/task.ts';
+import { jsonAtDepth, listChunks, objectChunks } from './json-chunks.ts';
+import { ListText } from './list-text.ts';
 import type { ProviderContinuation, StoreData } from './store-data.ts';
 
-const INDENT = '  ';
-
-/** The indented text of a value that stands `depth` levels deep in a document. */
-function jsonAtDepth(value: unknown, depth: number): Buffer {
-  // Nesting the value lets the serialiser do the indenting, which is far cheaper than a second pass over the text.
-  let nested = value;
-  for (let level = 0; level < depth; level++) nested = [nested];
-  const openingBytes = depth * (depth + 3);
-  const closingBytes = depth * (depth + 1);
-  const bytes = Buffer.from(JSON.stringify(nested, null, INDENT));
-  return bytes.subarray(openingBytes, bytes.length - closingBytes);
-}
-
-function enclose([opening, closing]: '[]' | '{}', members: Buffer[][], depth: number): Buffer[] {
-  if (members.length === 0) return [Buffer.from(`${opening}${closing}`)];
-  const lineBreak = `\n${INDENT.repeat(depth + 1)}`;
-  const separator = Buffer.from(`,${lineBreak}`);
-  const chunks = members.flatMap((member) => [separator, ...member]);
-  chunks[0] = Buffer.from(`${opening}${lineBreak}`);
-  chunks.push(Buffer.from(`\n${INDENT.repeat(depth)}${closing}`));
-  return chunks;
-}
-
-function listChunks<T>(items: T[], depth: number, textOf: (item: T) => Buffer): Buffer[] {
-  const members = items.map((item) => [textOf(item)]);
-  return enclose('[]', members, depth);
-}
-
-function objectChunks<T>(entries: [string, T][], depth: number, chunksOf: (value: T, key: string) => Buffer[]) {
-  const members = entries.map(([key, value]) => [Buffer.from(`${JSON.stringify(key)}: `), ...chunksOf(value, key)]);
-  return enclose('{}', members, depth);
-}
+/** A task with fewer messages and activities is quickly serialised whole. */
+const LONG_TASK_ROWS = 200;
 
 /**
  * The bytes of `JSON.stringify(data, null, 2)` in chunks. The text of each task and of each continuation is kept, so
- * a change serialises only what it touched.
+ * a change serialises only the task that it touched, and of a long task only the rows that differ.
  */
 export class DocumentText {
-  private readonly kept = new WeakMap<Task | ProviderContinuation, Buffer>();
+  private readonly kept = new WeakMap<Task | ProviderContinuation, Buffer[]>();
+  /** By member, for the long tasks that have changed since the load: most never do, and stay one chunk. */
+  private readonly longLists = new WeakMap<Task, Map<string, ListText>>();
 
   forget(task: Task): void {
     this.kept.delete(task);
+    const isLong = task.messages.length + task.activities.length >= LONG_TASK_ROWS;
+    if (isLong && !this.longLists.has(task)) this.longLists.set(task, new Map());
   }
 
-  ofTask(task: Task): Buffer {
-    return this.keptText(task, 2);
+  ofTask(task: Task): readonly Buffer[] {
+    return this.keptText(task, () => this.serialiseTask(task));
+  }
+
+  ofTasks(tasks: Task[]): Buffer[] {
+    return listChunks(tasks, 1, (task) => this.ofTask(task));
   }
 
   ofDocument(data: StoreData): Buffer[] {
     return objectChunks<unknown>(Object.entries(data), 0, (value, key) => {
-      if (key === 'tasks') return listChunks(data.tasks, 1, (task) => this.ofTask(task));
+      if (key === 'tasks') return this.ofTasks(data.tasks);
       if (key !== 'responseContinuations') return [jsonAtDepth(value, 1)];
       return objectChunks(Object.entries(data.responseContinuations), 1, (records) =>
-        listChunks(records, 2, (record) => this.keptText(record, 3)),
+        listChunks(records, 2, (record) => this.keptText(record, () => [jsonAtDepth(record, 3)])),
       );
     });
   }
 
-  private keptText(record: Task | ProviderContinuation, depth: number): Buffer {
-    const text = this.kept.get(record) ?? jsonAtDepth(record, depth);
+  private serialiseTask(task: Task): Buffer[] {
+    const lists = this.longLists.get(task);
+    if (!lists) return [jsonAtDepth(task, 2)];
+    const members = Object.entries(task).filter(([, value]) => value !== undefined);
+    return objectChunks<unknown>(members, 2, (value, key) => {
+      if (!Array.isArray(value)) return [jsonAtDepth(value, 3)];
+      const list = lists.get(key) ?? new ListText(3);
+      lists.set(key, list);
+      return listChunks(list.blocksOf(value), 3, (block) => [block]);
+    });
+  }
+
+  private keptText(record: Task | ProviderContinuation, serialise: () => Buffer[]): Buffer[] {
+    const text = this.kept.get(record) ?? serialise();
     this.kept.set(record, text);
     return text;
   }

@@ -26,6 +26,7 @@ const SAMPLE_ACTIVITIES: [kind: ActivityKind, label: string, detail: string][] =
   ['write', '形成开题报告大纲', '整理研究问题、试验方案与进度安排。'],
 ];
 
+const FERTILIZATION_TITLE = '设计长期施肥试验并形成开题报告';
 const EARLIER_SAMPLES: [title: string, daysAgo: number][] = [
   ['东北黑土有机碳时空变化研究', 1],
   ['整理 2024 采样数据并建模分析', 2],
@@ -39,7 +40,7 @@ function sampleTask(title: string, professionalProfile: string, workspacePath: s
 }
 
 function fertilizationSample(workspacePath: string): Task {
-  const task = sampleTask('设计长期施肥试验并形成开题报告', '土壤与植物营养', workspacePath, 0);
+  const task = sampleTask(FERTILIZATION_TITLE, '土壤与植物营养', workspacePath, 0);
   const { createdAt } = task;
   const outline = '长期施肥试验开题报告大纲.md';
   return {
@@ -63,6 +64,11 @@ function fertilizationSample(workspacePath: string): Task {
       { id: randomUUID(), name: outline, path: outline, type: 'markdown', status: 'draft', updatedAt: createdAt },
     ],
   };
+}
+
+export function isUntouchedSample({ title, status, createdAt, updatedAt }: Task): boolean {
+  const hasSampleTitle = title === FERTILIZATION_TITLE || EARLIER_SAMPLES.some(([sample]) => sample === title);
+  return hasSampleTitle && status === 'completed' && createdAt === updatedAt;
 }
 
 /** The document of a first start, with sample tasks so that the task list isn't empty. */

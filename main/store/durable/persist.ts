@@ -35,18 +35,30 @@ export async function persistDurableJson<Value>(
   const nextPrimary = temporaryPath(filePath, writeId);
   const nextLastGood = temporaryPath(lastKnownGood, writeId);
   try {
-    await writeSynced(nextPrimary, content);
+    const areBothWritten = await writeSideBySide(nextPrimary, nextLastGood, content);
+    if (!areBothWritten) await writeSynced(nextPrimary, content);
     const identity = await fileIdentity(nextPrimary);
     if (hasPrimary) await rotateBackups(filePath, backups);
     await rename(nextPrimary, filePath);
     memory.soundIdentity = identity;
-    // A copy, never a link: one damage must not hit both files.
-    await copyFile(filePath, nextLastGood);
+    if (!areBothWritten) await writeSynced(nextLastGood, content);
     await rename(nextLastGood, lastKnownGood);
   } catch (error) {
     await removeQuietly([nextPrimary, nextLastGood]);
     throw error;
   }
+}
+
+/**
+ * The last-good copy is a file of its own, never a link: one damage must not hit both. It is synced too, or the next
+ * sync on that disk would wait for it, and the journal's hold the event loop. False after any failure: a disk that is
+ * nearly full may still take one file after the other.
+ */
+async function writeSideBySide(primary: string, copy: string, content: string | Buffer[]): Promise<boolean> {
+  const writes = await Promise.allSettled([primary, copy].map((path) => writeSynced(path, content)));
+  if (writes.every(({ status }) => status === 'fulfilled')) return true;
+  await removeQuietly([copy]);
+  return false;
 }
 
 function checkedContent<Value>(

@@ -3,10 +3,12 @@
 import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { Task, TaskMessage } from '../../../contracts/task.ts';
+import { isRecord } from '../../../contracts/values.ts';
 import { serveWorker } from '../../base/worker-call.ts';
 import { compareTimes } from '../stored-values.ts';
 import { type DecryptedChange, decryptPayload, encryptPayload, type VaultChangeRecord } from './envelope.ts';
-import type { PackedList, VaultSnapshot } from './snapshot.ts';
+import { itemTexts, type PackedList, packList } from './packed-list.ts';
+import type { VaultSnapshot } from './snapshot.ts';
 import {
   type ChangeFile,
   changeFileName,
@@ -39,11 +41,10 @@ function portableTask({ workspacePath: _folder, environment: _environment, queue
 
 function* listMember(name: string, list: PackedList, rewrite = (text: string) => text): Generator<string> {
   yield `,"${name}":[`;
-  let offset = 0;
-  for (const length of list.lengths) {
-    if (offset > 0) yield ',';
-    yield rewrite(Buffer.from(list.bytes, offset, length).toString());
-    offset += length;
+  let separator = '';
+  for (const text of itemTexts(list)) {
+    yield separator + rewrite(text);
+    separator = ',';
   }
   yield ']';
 }
@@ -67,6 +68,19 @@ async function openChangeFile(file: ChangeFile, vaultId: string, key: Uint8Array
   }
 }
 
+/** Takes the long lists out of the payload: as objects, main would have to receive them in one piece. */
+async function takeLongLists(payload: unknown): Promise<Record<string, PackedList>> {
+  const longLists: Record<string, PackedList> = {};
+  if (!isRecord(payload)) return longLists;
+  for (const name of ['tasks', 'researchLibrary']) {
+    const list = payload[name];
+    if (!Array.isArray(list)) continue;
+    longLists[name] = await packList(list);
+    delete payload[name];
+  }
+  return longLists;
+}
+
 const functions = {
   async writeChangeFile({ vaultFolder, key, record }: VaultAccess & { record: VaultChangeRecord<VaultSnapshot> }) {
     const { vaultId, device, sequence, createdAt } = record;
@@ -86,7 +100,7 @@ const functions = {
       const change = await openChangeFile(file, vaultId, key);
       if (change && (!newest || change.createdAt > newest.createdAt)) newest = change;
     }
-    return { newest, hasEntries, hasFiles: files.length > 0 };
+    return { newest, longLists: await takeLongLists(newest?.payload), hasEntries, hasFiles: files.length > 0 };
   },
 };
 export type ChangeFileFunctions = typeof functions;

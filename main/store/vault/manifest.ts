@@ -11,6 +11,14 @@ import { SHARED_FILE_MODE, writeJsonAtomic } from './vault-files.ts';
 const FORMAT = 'quillfen-vault';
 const OTHER_VAULT = '该文件夹已属于另一个 Quillfen 加密空间；连接已有空间需要使用恢复密钥。';
 
+interface VaultManifest {
+  format: typeof FORMAT;
+  version: 1;
+  vaultId: string;
+  encryption: typeof ENCRYPTION;
+  createdAt: string;
+}
+
 const manifestPath = (vaultFolder: string) => join(vaultFolder, 'vault.json');
 const isSupported = ({ format, version }: JsonObject) => format === FORMAT && version === 1;
 
@@ -31,7 +39,7 @@ export async function claimVaultFolder(
   if (existing && !isSupported(existing)) throw new Error('该文件夹包含不受支持的同步空间。');
   if (existing?.vaultId && existing.vaultId !== vaultId) throw new Error(OTHER_VAULT);
   const createdAt = filledText(existing?.createdAt) ?? now();
-  const manifest = { format: FORMAT, version: 1, vaultId, encryption: ENCRYPTION, createdAt };
+  const manifest: VaultManifest = { format: FORMAT, version: 1, vaultId, encryption: ENCRYPTION, createdAt };
   await writeJsonAtomic(manifestPath(vaultFolder), manifest, SHARED_FILE_MODE);
 }
 

@@ -13,6 +13,7 @@ import { isActiveStatus, type Task } from '../../../contracts/task.ts';
 import { asList, asRecord, isOneOf, isRecord, type JsonObject, trimmedText } from '../../../contracts/values.ts';
 import type { SecretStore } from '../../base/secret-store.ts';
 import { copyJson } from '../copy-json.ts';
+import { isUntouchedSample } from '../document/fresh-data.ts';
 import type { StoreData } from '../document/store-data.ts';
 import { normalizedLocalVisionSettings } from '../settings/local-vision.ts';
 import { activateProject, findProject } from '../settings/projects.ts';
@@ -20,6 +21,7 @@ import { findProvider } from '../settings/provider-keys.ts';
 import { MAX_MODEL_ID_LENGTH, readProvider } from '../settings/read-providers.ts';
 import { readShortcutOverrides } from '../settings/read-settings.ts';
 import { filledText, readRecords } from '../stored-values.ts';
+import { forEachInSlices } from '../in-slices.ts';
 import { normalizeProfessionalProfile } from '../tasks/professional-profile.ts';
 import { readTask } from '../tasks/read-task.ts';
 import { interruptRun } from '../tasks/run-recovery.ts';
@@ -36,6 +38,8 @@ export interface RestoreContext {
   /** Where tasks go that are new to this computer. */
   projectFolder: string;
   isBusy: (task: Task) => boolean;
+  /** Makes a task's stored text ahead of the write, which would otherwise make all of them in one piece. */
+  prepareText: (task: Task) => void;
 }
 
 export interface RestoreCounts {
@@ -105,13 +109,38 @@ function readCarriedTask(carried: JsonObject, projectFolder: string): Task | und
   return task;
 }
 
-function mergeTasks(data: StoreData, carried: Task[], { projectFolder, isBusy }: RestoreContext): number {
-  const tasks = new Map(data.tasks.map((task) => [task.id, task]));
+const byId = (tasks: Task[]) => new Map(tasks.map((task) => [task.id, task]));
+
+function staysLocal(local: Task | undefined, carried: Task, { isBusy }: RestoreContext): boolean {
+  return local !== undefined && (isBusy(local) || local.updatedAt >= carried.updatedAt);
+}
+
+/** The carried tasks that this computer lacks, or has in an older state; these keep their folder. */
+async function readNewerTasks(data: StoreData, carried: unknown[], context: RestoreContext): Promise<Task[]> {
+  const localTasks = byId(data.tasks);
+  const localTitles = new Set(data.tasks.map(({ title }) => title));
+  const newer: Task[] = [];
+  await forEachInSlices(carried.filter(isRecord), (record) => {
+    const task = readCarriedTask(record, context.projectFolder);
+    const local = task && localTasks.get(task.id);
+    if (!task || staysLocal(local, task, context)) return;
+    // Every installation makes the same samples under ids of its own.
+    if (isUntouchedSample(task) && localTitles.has(task.title)) return;
+    if (local) Object.assign(task, { workspacePath: local.workspacePath, environment: local.environment });
+    context.prepareText(task);
+    newer.push(task);
+  });
+  return newer;
+}
+
+function mergeTasks(data: StoreData, carried: Task[], context: RestoreContext): number {
+  const { projectFolder } = context;
+  const tasks = byId(data.tasks);
   let restored = 0;
   for (const task of carried) {
-    const local = tasks.get(task.id);
-    if (local && (isBusy(local) || local.updatedAt >= task.updatedAt)) continue;
-    tasks.set(task.id, local ? { ...task, workspacePath: local.workspacePath, environment: local.environment } : task);
+    // The local task may have changed while the others were being read.
+    if (staysLocal(tasks.get(task.id), task, context)) continue;
+    tasks.set(task.id, task);
     restored++;
   }
   const hasNewTasks = tasks.size > data.tasks.length;
@@ -122,14 +151,16 @@ function mergeTasks(data: StoreData, carried: Task[], { projectFolder, isBusy }:
 }
 
 /** Reads everything before it changes anything. */
-export function restoreSnapshot(data: StoreData, payload: unknown, context: RestoreContext): RestoreCounts {
+export async function restoreSnapshot(
+  data: StoreData,
+  payload: unknown,
+  context: RestoreContext,
+): Promise<RestoreCounts> {
   if (!isRecord(payload)) throw new Error('同步快照内容无效。');
   const providers = readRecords(asList(payload.providers).slice(0, MAX_PROVIDERS), (provider) =>
     readCarriedProvider(provider, context),
   );
-  const tasks = readRecords(asList(payload.tasks).slice(0, MAX_TASKS), (task) =>
-    readCarriedTask(task, context.projectFolder),
-  );
+  const tasks = await readNewerTasks(data, asList(payload.tasks).slice(0, MAX_TASKS), context);
   mergeProviders(data.settings, providers);
   mergePreferences(data.settings, asRecord(payload.preferences), Array.isArray(payload.providers));
   return {
