@@ -2,7 +2,7 @@
 // the handlers all follow from the three tables of this file.
 
 import type { AnalysisRunSummary, AnalysisRuntimeSnapshot } from './analysis.ts';
-import type { DictationInput, DictationResult } from './dictation.ts';
+import type { DictationRequest, DictationResult } from './dictation.ts';
 import type { EnvironmentChoice, GitWorkspaceInfo } from './environments.ts';
 import type {
   BuiltinMcpPackStatus,
@@ -121,12 +121,12 @@ export const requests = {
   // Tasks and projects
   createTask: row<(title?: string) => Task>(),
   exportTaskHtml: row<(taskId: string) => { path: string; bytes: number } | undefined>(),
-  activateWorkspace: row<(path: string) => PublicSettings>(),
+  activateWorkspacePath: row<(path: string) => PublicSettings>(),
   removeRecentWorkspace: row<(path: string) => PublicSettings>(),
   renameWorkspace: row<(input: { path: string; name: string }) => PublicSettings>(),
   renameTask: row<(taskId: string, title: string) => Task>(),
   setTaskPinned: row<(taskId: string, pinned: boolean) => Task>(),
-  moveTask: row<(input: OfTask<{ workspacePath: string }>) => Task>(),
+  moveTaskToWorkspace: row<(input: OfTask<{ workspacePath: string }>) => Task>(),
   forkTask: row<(taskId: string, messageId?: string) => Task>(),
   searchTasks: row<(query: string, limit?: number) => TaskSearchResult[]>(),
   deleteTask: row<(taskId: string) => void>(),
@@ -139,8 +139,8 @@ export const requests = {
   setTaskInteractionMode: row<(input: OfTask<{ mode: InteractionMode }>) => Task>(),
   inspectTaskContext: row<(taskId: string) => ContextMetrics>(),
   compactTaskContext: row<(taskId: string) => { task: Task; metrics: ContextMetrics }>(),
-  cancelTaskCompaction: row<(taskId: string) => boolean>(),
-  restoreTaskContext: row<(taskId: string) => Task>(),
+  cancelContextCompaction: row<(taskId: string) => boolean>(),
+  restoreFullTaskContext: row<(taskId: string) => Task>(),
   chooseWorkspace: row<() => PublicSettings | undefined>(),
   openDroppedWorkspaces: row<(paths: string[]) => PublicSettings>(),
 
@@ -247,11 +247,11 @@ export const requests = {
   chooseAttachments: row<() => ChosenAttachment[]>(),
   attachWorkspaceFile: row<(input: OfTask<{ path: string }>) => ChosenAttachment>(),
   authorizeDroppedFiles: row<(paths: string[]) => ChosenAttachment[]>(),
-  importPastedFiles: row<(pasted: PastedFiles) => ChosenAttachment[]>(),
+  ingestPastedFiles: row<(pasted: PastedFiles) => ChosenAttachment[]>(),
   attachmentThumbnail: row<(path: string, taskId: string) => string | undefined>(),
 
   // Dictation and updates
-  startDictation: row<(input?: DictationInput) => DictationResult>(),
+  startDictation: row<(input?: DictationRequest) => DictationResult>(),
   cancelDictation: row<() => boolean>(),
   inspectUpdate: row<() => UpdateSnapshot>(),
   checkForUpdate: row<() => UpdateSnapshot>(),
@@ -297,7 +297,7 @@ export const requests = {
 
 /** Never answered; bad input is ignored. */
 export const messages = {
-  runMenuCommand: row<(command: MenuCommand) => void>(),
+  menuCommand: row<(command: MenuCommand) => void>(),
   windowAction: row<(action: WindowAction) => void>(),
   /** Sent by the subscription to deep links, which has no member for it. */
   deepLinksReady: row<() => void>(),
@@ -334,7 +334,7 @@ type Subscriptions = {
 interface FileRequests {
   openDroppedWorkspaces(files?: readonly File[]): Promise<PublicSettings>;
   authorizeDroppedFiles(files?: readonly File[]): Promise<ChosenAttachment[]>;
-  importPastedFiles(files?: readonly File[]): Promise<ChosenAttachment[]>;
+  ingestPastedFiles(files?: readonly File[]): Promise<ChosenAttachment[]>;
 }
 
 /** What a page finds as `window.quillfen`. */

@@ -1,6 +1,6 @@
 export type DictationCulture = 'zh-CN' | 'en-US';
 
-export interface DictationInput {
+export interface DictationRequest {
   culture?: DictationCulture;
   timeoutMs?: number;
 }

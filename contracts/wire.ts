@@ -36,4 +36,4 @@ export type MainMessage =
   | { kind: 'revision'; name: string; series: string; isLast: boolean; patch?: JsonPatch }
   | { kind: 'notification'; id: string; notification: DesktopNotification }
   /** Too large to evaluate: the page fetches the message in these deflated parts, and later ones wait for it. */
-  | { kind: 'parcel'; parts: string[] };
+  | { kind: 'parcel'; parts: string[]; encoding: 'utf-8' | 'utf-16le' };

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { asRecord, parseJson } from '../contracts/values.ts';
 import { endlessPage, redirectTo, type SiteRoute, startLocalSites } from '../main/testing/local-sites.ts';
@@ -243,4 +244,30 @@ test('the panel follows its page, offers its menu, and is not harmed by hostile 
   await window.getByRole('tab', { name: '绿色' }).click();
   await expect.poll(() => colourAt(window, 100, 100)).toBe('0,200,0');
   expect(app.errorLog).toBe('');
+});
+
+test('a page gets the file that the user picks for it, and none after a cancelled dialog', async () => {
+  const { app, sites } = await launchWithSites({
+    'a.example.org/': page(
+      '投稿',
+      '<form method="post" action="/upload" enctype="multipart/form-data"><input type="file" name="paper" onchange="form.submit()"></form>',
+    ),
+    'a.example.org/upload': page('已收到', ''),
+  });
+  await app.call('openResearchPortal', 'https://a.example.org');
+  await waitForWebPage(app.page, '投稿');
+  await webCanvas(app.page).click(row(0));
+  await expect.poll(() => app.dialogs).toMatchObject([{ kind: 'file', title: '选择要上传到网页的文件' }]);
+
+  // A press while the cancelled question is still open asks nothing.
+  app.answerNextDialog([join(app.workspace, '田间记录.txt')]);
+  await expect
+    .poll(async () => {
+      if (app.dialogs.length < 2) await webCanvas(app.page).click(row(0));
+      return app.dialogs.length;
+    })
+    .toBeGreaterThan(1);
+  await waitForWebPage(app.page, '已收到');
+  const uploads = sites.requests.filter(({ url }) => url.pathname === '/upload');
+  expect(uploads.map(({ body }) => body)).toEqual([expect.stringMatching(/filename="田间记录.txt"[^]*返青期追氮/)]);
 });

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import builtPage from 'virtual:built-page';
 import { expect, onTestFinished, test } from 'vitest';
 import { APP_ADDRESS, SEND_BINDING } from '../contracts/wire.ts';
+import { JsonText } from '../main/base/json-text.ts';
 import { AppBrowser, findBrowser } from '../main/desktop/desktop.ts';
 import { temporaryFolder } from '../main/testing/temporary-folder.ts';
 import { attachToPage, DEBUGGING_FLAG } from './harness/attach.ts';
@@ -27,7 +28,7 @@ async function openWindow() {
   });
   onTestFinished(() => app.close());
   const received: unknown[][] = [];
-  for (const channel of ['forkTask', 'importPastedFiles']) {
+  for (const channel of ['forkTask', 'ingestPastedFiles']) {
     app.handle(channel, (_, ...args: unknown[]) => {
       received.push(args.slice(0, 2));
       return args[0];
@@ -63,6 +64,17 @@ test('a large answer keeps its place before later events', async () => {
     quillfen.bootstrap().then((text) => order.push(text === '土'.repeat(3_000_000)));
   })`);
   expect(order).toEqual([true, 'later']);
+});
+
+test('a large message arrives whole in either encoding', async () => {
+  const { app, ask } = await openWindow();
+  for (const unit of ['soil土🌾', '土壤🌾墒']) {
+    expect((await ask(`'${unit}'.repeat(300_000)`)) === unit.repeat(300_000)).toBe(true);
+  }
+  app.handle('forkTask', (_, text: string) => new JsonText(['"', text, '"'].map((part) => Buffer.from(part))));
+  for (const count of [1, 300_000]) {
+    expect((await ask(`'土🌾'.repeat(${count})`)) === '土🌾'.repeat(count)).toBe(true);
+  }
 });
 
 test('neither a frame nor another path reaches a handler', async () => {
@@ -131,7 +143,7 @@ test('files on disk cross by path, forged and pasted ones by content', async () 
     .result;
   await window.page.send('DOM.setFileInputFiles', { objectId, files });
   expect(
-    await page.evaluate(`quillfen.importPastedFiles([new File(['x'], ''), ...document.querySelector('input').files])`),
+    await page.evaluate(`quillfen.ingestPastedFiles([new File(['x'], ''), ...document.querySelector('input').files])`),
   ).toEqual({
     paths: files,
     inline: [{ name: 'clipboard-image.png', type: 'application/octet-stream', data: 'eA==' }],

@@ -150,7 +150,7 @@ test('packs, a plugin with its service and skill, and project rules reach the ru
   const elsewhere = await app.call('createTask');
   app.answerNextDialog([temporaryFolder()]);
   const { workspacePath } = (await app.call('chooseWorkspace')) ?? {};
-  await app.call('moveTask', { taskId: elsewhere.id, workspacePath: workspacePath ?? '' });
+  await app.call('moveTaskToWorkspace', { taskId: elsewhere.id, workspacePath: workspacePath ?? '' });
   await app.call('startRun', { taskId: elsewhere.id, prompt: '列出项目里的文件' });
   await app.waitForTask(elsewhere.id);
   expect(lastRequest(app)?.toolNames.filter((name) => name.startsWith('mcp_'))).toHaveLength(2);

@@ -90,6 +90,7 @@ async function connectProvider(app: TestApp): Promise<void> {
   await page.getByLabel('搜索设置', { exact: true }).fill('模型与 API');
   await chooseProvider(app, 'DeepSeek');
   await page.getByLabel('DeepSeek API Key').fill(KEY);
+  await page.getByText('无法保存 API Key').waitFor();
   await page.getByRole('button', { name: /^推荐模型/ }).click();
   await button(page, '保存并使用').click();
   await page
@@ -174,11 +175,12 @@ async function approveAndRevert(app: TestApp, folder: string): Promise<void> {
   expect(readFileSync(join(folder, NOTE), 'utf8')).toBe('周五取土样');
 
   await page.getByRole('button', { name: /^变更审查 · / }).click();
-  await page.getByRole('tab', { name: /^Quillfen 记录/ }).click();
+  await button(pane(app), '查看 Quillfen 记录').click();
   const change = pane(app).getByRole('article', { name: NOTE });
   await button(change, '撤销').click();
   await button(page, '校验并撤销').click();
   await change.getByText('已撤销').first().waitFor();
+  await page.locator('.stream .deliverable', { hasText: '已撤销' }).waitFor();
   await openDeliverable(app, NOTE);
   await toast(page, '该成果已撤销').waitFor();
 }

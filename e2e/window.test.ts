@@ -1,4 +1,5 @@
-import { mkdirSync, readFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -24,6 +25,16 @@ async function dragBy(page: Page, handle: Locator, way: number): Promise<void> {
   await page.mouse.down();
   await page.mouse.move(x + 4 + way, y + 100, { steps: 4 });
   await page.mouse.up();
+}
+
+/** Drops what lies at a path as the desktop would, so that the page gets a file object with a place on disk. */
+async function dropFromDesktop(target: Locator, path: string): Promise<void> {
+  const session = await target.page().context().newCDPSession(target.page());
+  const { x, y } = (await target.boundingBox()) ?? { x: 0, y: 0 };
+  const data = { items: [], files: [path], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await session.send('Input.dispatchDragEvent', { type, x: x + 20, y: y + 10, data });
+  }
 }
 
 test('a task is created, renamed, pinned, moved, forked, archived and found, and all of it survives a restart', async () => {
@@ -91,6 +102,57 @@ test('dragging reorders projects and moves a task, and a second window follows t
   await button(sidebar(page), '甲').dragTo(button(sidebar(page), '乙'), { targetPosition: { x: 60, y: 25 }, steps: 4 });
   await expect.poll(() => projects(page)).toEqual(['乙', '甲']);
   await expect.poll(() => projects(other)).toEqual(['乙', '甲']);
+});
+
+test('a dropped folder becomes a project and a dropped file an attachment; Ctrl+Q quits', async () => {
+  const app = await launchApp({ files: { '样点.csv': 'plot,ph' } });
+  const { page } = app;
+  const folder = join(app.home, '坡耕地');
+  mkdirSync(folder);
+  await dropFromDesktop(section(page, '项目'), folder);
+  await toast(page, '已打开项目并新建任务：坡耕地').waitFor();
+  await dropFromDesktop(promptBox(page), join(app.workspace, '样点.csv'));
+  await page.locator('.composer').getByText('样点.csv').waitFor();
+
+  const exited = once(app.process, 'exit');
+  // The window may be gone before the key is released.
+  await page.keyboard.press('Control+q').catch(() => undefined);
+  expect(await exited).toEqual([0, null]);
+});
+
+test('the activity view counts down to a first run, and a failed sync is not shown as a success', async () => {
+  const app = await launchApp();
+  const { page } = app;
+  const runAt = new Date(Date.now() + 60 * 3_600_000).toISOString();
+  await app.call('saveAutomation', {
+    name: '巡检',
+    prompt: '你好',
+    destination: 'new-task',
+    projects: [{ path: app.workspace }],
+    schedule: { type: 'once', runAt, timezone: 'UTC' },
+  });
+  await promptBox(page).waitFor();
+  await page.keyboard.press('Control+Alt+u');
+  await page.locator('.activity-item', { hasText: '巡检' }).getByText('2 天后').waitFor();
+
+  const disk = join(app.home, '网盘');
+  mkdirSync(disk);
+  await button(page, '账户').click();
+  await menuItem(page, '创建本地身份').click();
+  await page.getByLabel('显示名称').fill('林研究员');
+  await page.keyboard.press('Enter');
+  app.answerNextDialog([disk]);
+  await page.getByRole('button', { name: '选择同步文件夹' }).click();
+  await button(page, '立即同步').waitFor();
+  await page.reload();
+  await button(page, '账户').click();
+  const summary = page.locator('.account-popover').getByRole('menuitem').first();
+  await summary.click();
+  await summary.getByText('已安全同步').waitFor();
+  rmSync(disk, { recursive: true });
+  await summary.click();
+  await summary.locator('.problem').waitFor();
+  expect(await summary.textContent()).not.toContain('已安全同步');
 });
 
 test('under zoom, menus open at the pointer and the resizer follows it; dragged far enough it closes the sidebar', async () => {

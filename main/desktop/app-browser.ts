@@ -13,6 +13,7 @@ import {
   type MainMessage,
   SEND_BINDING,
 } from '../../contracts/wire.ts';
+import { JsonText } from '../base/json-text.ts';
 import { AppWindow, type Outgoing } from './app-window.ts';
 import { EventSeries, type Revision } from './event-series.ts';
 import { type Browser, type BrowserOptions, launchBrowser, profileFlags } from './launch-browser.ts';
@@ -148,13 +149,29 @@ export class AppBrowser {
   }
 
   private pack(message: MainMessage): Outgoing {
-    const text = JSON.stringify(message);
+    return this.packText(JSON.stringify(message));
+  }
+
+  private packAnswer(id: number, value: unknown): Outgoing {
+    if (!(value instanceof JsonText)) return this.pack({ kind: 'answer', id, value });
+    const head = Buffer.from(`{"kind":"answer","id":${JSON.stringify(id)},"value":`);
+    const chunks = [head, ...value.chunks, Buffer.from('}')];
+    const isLarge = chunks.reduce((sum, { length }) => sum + length, 0) > MAX_EVALUATED_CHARACTERS;
+    return isLarge ? this.packParcel(chunks, 'utf-8') : this.packText(Buffer.concat(chunks).toString());
+  }
+
+  private packText(text: string): Outgoing {
     if (text.length <= MAX_EVALUATED_CHARACTERS) {
       const literal = JSON.stringify(text);
       return () => literal;
     }
-    const bytes = Buffer.from(text);
-    return () => this.pack({ kind: 'parcel', parts: this.server.holdParcel(bytes) })();
+    // Mostly Chinese text is shorter in UTF-16, and both sides convert it in half the time.
+    const encoding = Buffer.byteLength(text) > 2 * text.length ? 'utf-16le' : 'utf-8';
+    return this.packParcel([Buffer.from(text, encoding)], encoding);
+  }
+
+  private packParcel(chunks: Buffer[], encoding: 'utf-8' | 'utf-16le'): Outgoing {
+    return () => this.pack({ kind: 'parcel', parts: this.server.holdParcel(chunks), encoding })();
   }
 
   private async openAddress(address: string, size: WindowSize): Promise<AppWindow> {
@@ -251,7 +268,7 @@ export class AppBrowser {
       if (!isTrusted) throw new Error(UNTRUSTED_SENDER);
       const handler = this.handlers.get(asText(channel));
       if (!handler) throw new Error(`桌面功能不可用：${asText(channel)}`);
-      reply = this.pack({ kind: 'answer', id, value: await call(handler) });
+      reply = this.packAnswer(id, await call(handler));
     } catch (error) {
       reply = this.pack({ kind: 'failure', id, message: errorMessage(error) });
     }

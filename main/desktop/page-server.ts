@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { deflateRaw } from 'node:zlib';
 import type { Protocol } from 'devtools-protocol';
@@ -59,6 +60,21 @@ function rangeAnswer(body: Buffer, range: string | undefined, headers: Record<st
   });
 }
 
+/** The pieces of each part of a parcel; no byte is copied. */
+function cutIntoParts(chunks: readonly Buffer[]): Buffer[][] {
+  const parts: Buffer[][] = [];
+  let offset = 0;
+  for (let rest of chunks) {
+    while (rest.length > 0) {
+      const piece = rest.subarray(0, PARCEL_PART_BYTES - (offset % PARCEL_PART_BYTES));
+      (parts[Math.floor(offset / PARCEL_PART_BYTES)] ??= []).push(piece);
+      offset += piece.length;
+      rest = rest.subarray(piece.length);
+    }
+  }
+  return parts;
+}
+
 export class PageServer {
   /** Bodies that are served once, by address. */
   private readonly handouts = new Map<string, { body: Promise<Buffer>; type: string; expiry: NodeJS.Timeout }>();
@@ -66,14 +82,14 @@ export class PageServer {
   constructor(private readonly pageFolder: string) {}
 
   /** Holds a large message for one page and gives the addresses of its parts. */
-  holdParcel(bytes: Buffer): string[] {
-    const parts: string[] = [];
-    for (let start = 0; start < bytes.length; start += PARCEL_PART_BYTES) {
-      // The pipe is slower than deflating, which runs on other threads.
-      const deflated = promisify(deflateRaw)(bytes.subarray(start, start + PARCEL_PART_BYTES), { level: 1 });
-      parts.push(this.hold(deflated, 'application/octet-stream'));
-    }
-    return parts;
+  holdParcel(chunks: readonly Buffer[]): string[] {
+    let turn = Promise.resolve();
+    return cutIntoParts(chunks).map((pieces) => {
+      // One part is joined in each turn of the loop. The pipe is slower than deflating, which runs on other threads.
+      turn = turn.then(() => nextTurn());
+      const deflated = turn.then(() => promisify(deflateRaw)(Buffer.concat(pieces), { level: 1 }));
+      return this.hold(deflated, 'application/octet-stream');
+    });
   }
 
   /** Holds a document for a window without the bridge. Its address can't be guessed, so no page can go there. */

@@ -1,6 +1,6 @@
 // Voice input through the speech recogniser of Windows, one process for each utterance.
 
-import type { DictationCulture, DictationInput, DictationResult } from '../../contracts/dictation.ts';
+import type { DictationCulture, DictationRequest, DictationResult } from '../../contracts/dictation.ts';
 import { asRecord, asText, clamp, isFiniteNumber, parseJson, trimmedText } from '../../contracts/values.ts';
 import { runPowerShell } from './powershell.ts';
 
@@ -81,7 +81,7 @@ export class WindowsDictation {
 
   constructor(private readonly platform: NodeJS.Platform = process.platform) {}
 
-  async recognize(input: DictationInput = {}): Promise<DictationResult> {
+  async recognize(input: DictationRequest = {}): Promise<DictationResult> {
     if (this.platform !== 'win32') throw new Error('语音输入当前仅支持 Windows 桌面版。');
     if (this.listening) throw new Error('语音输入正在聆听，请先停止当前识别。');
     const culture = asText(input.culture).toLowerCase() === 'en-us' ? 'en-US' : 'zh-CN';

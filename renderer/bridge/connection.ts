@@ -20,9 +20,9 @@ async function fetchPart(address: string): Promise<ArrayBuffer> {
   return new Response(body?.pipeThrough(new DecompressionStream('deflate-raw'))).arrayBuffer();
 }
 
-async function fetchParcel(parts: string[]): Promise<MainMessage> {
+async function fetchParcel({ parts, encoding }: MainMessage & { kind: 'parcel' }): Promise<MainMessage> {
   const bodies = await Promise.all(parts.map(fetchPart));
-  const decoder = new TextDecoder();
+  const decoder = new TextDecoder(encoding);
   return JSON.parse(bodies.map((body) => decoder.decode(body, { stream: true })).join(''));
 }
 
@@ -73,7 +73,7 @@ export function connect(send: (text: string) => void): Connection {
   function receive(text: string): void {
     const message: MainMessage = JSON.parse(text);
     if (!backlog && message.kind !== 'parcel') return handle(message);
-    const arrival = message.kind === 'parcel' ? fetchParcel(message.parts) : message;
+    const arrival = message.kind === 'parcel' ? fetchParcel(message) : message;
     const turn: Promise<void> = Promise.resolve(backlog)
       .then(async () => handle(await arrival))
       // The caller of an answer goes on before the next message is handled, as it does without a backlog.

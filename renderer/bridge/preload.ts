@@ -40,7 +40,7 @@ function fileRequests({ request }: Connection) {
     async (files: readonly File[] = []) =>
       request(channel, [(await pathsOf(files)).filter(Boolean)]);
 
-  async function importPastedFiles(all: readonly File[] = []) {
+  async function ingestPastedFiles(all: readonly File[] = []) {
     const files = [...all].slice(0, MAX_PASTED_FILES);
     const paths = await pathsOf(files);
     const pasted: PastedFiles = { paths: paths.filter(Boolean), inline: [] };
@@ -48,13 +48,13 @@ function fileRequests({ request }: Connection) {
       const [name, type] = [file.name || 'clipboard-image.png', file.type || 'application/octet-stream'];
       pasted.inline.push({ name, type, data: await toBase64(file) });
     }
-    return request('importPastedFiles', [pasted]);
+    return request('ingestPastedFiles', [pasted]);
   }
 
   return {
     openDroppedWorkspaces: withPaths('openDroppedWorkspaces'),
     authorizeDroppedFiles: withPaths('authorizeDroppedFiles'),
-    importPastedFiles,
+    ingestPastedFiles,
   };
 }
 

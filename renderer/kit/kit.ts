@@ -22,6 +22,7 @@ export * from './placement.ts';
 export * from './platform.ts';
 export * from './pointer-drag.ts';
 export * from './Popover.tsx';
+export * from './reverted-files.ts';
 export * from './schedule-labels.ts';
 export * from './shortcuts.ts';
 export * from './skill-presets.ts';

@@ -11,13 +11,21 @@ export function newestFirst(first: string, second: string): number {
   return first === second ? 0 : first < second ? 1 : -1;
 }
 
+function spanLabel(minutes: number): string {
+  if (minutes < 60) return `${minutes} 分钟`;
+  return minutes < MINUTES_A_DAY ? `${Math.floor(minutes / 60)} 小时` : `${Math.floor(minutes / MINUTES_A_DAY)} 天`;
+}
+
 export function formatRelativeTime(time: string): string {
   const minutes = Math.round((Date.now() - Date.parse(time)) / 60_000);
   if (Number.isNaN(minutes)) return '';
-  if (minutes < 1) return '刚刚';
-  if (minutes < 60) return `${minutes} 分钟前`;
-  if (minutes < MINUTES_A_DAY) return `${Math.floor(minutes / 60)} 小时前`;
-  return `${Math.floor(minutes / MINUTES_A_DAY)} 天前`;
+  return minutes < 1 ? '刚刚' : `${spanLabel(minutes)}前`;
+}
+
+/** For a time that is still to come, of which `formatRelativeTime` would say that it has just passed. */
+export function formatTimeUntil(time: string): string {
+  const minutes = Math.max(1, Math.round((Date.parse(time) - Date.now()) / 60_000));
+  return Number.isNaN(minutes) ? '' : `${spanLabel(minutes)}后`;
 }
 
 export function formatElapsed(start: string, now = Date.now()): string {

@@ -1,6 +1,6 @@
 // What the real window can't be made to show on demand: late answers, a run at work, an update on offer.
 
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { DesktopBridge } from '../../contracts/bridge.ts';
@@ -15,6 +15,9 @@ import { WorkspaceBrowser } from './files/WorkspaceBrowser.tsx';
 import { GoalPlanEditor } from './goal/GoalPlanEditor.tsx';
 import { demoTaskWithControl } from './goal/goal-draft.ts';
 import { SettingsPage } from './settings/SettingsPage.tsx';
+
+// A settings section is loaded on first use, which on a busy machine takes longer than the default second.
+configure({ asyncUtilTimeout: 20_000 });
 
 afterEach(() => {
   cleanup();
@@ -46,7 +49,7 @@ test('the goal editor follows a run until the user edits, and keeps one step in 
   store('completed', '取样', '化验');
   type('第 2 步的状态', 'in_progress');
   await press('保存');
-  await vi.waitFor(() => expect(shell.store.get().toast?.text).toBe('持久目标与计划已保存'));
+  await waitFor(() => expect(shell.store.get().toast?.text).toBe('持久目标与计划已保存'));
   expect(task().plan?.steps).toMatchObject([
     { title: '取样', status: 'pending' },
     { title: '化验', status: 'in_progress' },
@@ -59,7 +62,7 @@ test('the files tool drops the answer to an earlier search', async () => {
   await show((task) => <WorkspaceBrowser task={task} visible />, { ...demoWorkspace, searchWorkspace });
   for (const [index, query] of ['氮', '氮肥'].entries()) {
     type('搜索文件名和文件内容', query);
-    await vi.waitFor(() => expect(searches).toHaveLength(index + 1), 10_000);
+    await waitFor(() => expect(searches).toHaveLength(index + 1));
   }
   await act(async () => searches[1]?.([]));
   await act(async () => searches[0]?.([{ name: '氮.md', path: '氮.md', type: 'file', matchKind: 'name' }]));

@@ -11,7 +11,7 @@ const keys = (rest: string) => `${modifierKeyLabel}+${rest}`;
 const command = (label: string, hint: string, name: MenuCommand): MenuAction => ({
   label,
   hint,
-  run: () => window.quillfen?.runMenuCommand(name),
+  run: () => window.quillfen?.menuCommand(name),
 });
 
 function fileEntries(shell: Shell): MenuEntry[] {

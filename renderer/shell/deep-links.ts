@@ -21,7 +21,7 @@ export function followDeepLink(shell: Shell, link: DeepLinkAction): void {
       return shell.resumeSideChat(link.prompt ?? '');
     case 'new-task':
       void shell.attempt('无法打开深链接工作区', async () => {
-        const settings = link.workspacePath && (await window.quillfen?.activateWorkspace(link.workspacePath));
+        const settings = link.workspacePath && (await window.quillfen?.activateWorkspacePath(link.workspacePath));
         if (settings) shell.replaceSettings(settings);
         await shell.newTaskCommand(link.prompt);
       });

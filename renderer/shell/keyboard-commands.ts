@@ -49,15 +49,22 @@ function isActivityKey({ ctrlKey, metaKey, altKey, shiftKey, key }: KeyboardEven
   return (ctrlKey || metaKey) && altKey && !shiftKey && key.toLowerCase() === 'u';
 }
 
+/** The menu's other keys for the window are the browser's own. On macOS this one is too. */
+function isQuitKey(event: KeyboardEvent): boolean {
+  return !isMacPlatform && acceleratorFromEvent(event) === 'Ctrl+KeyQ';
+}
+
+/** Keys that are not in the table of shortcuts, and give way to any that is. */
+function fixedCommand(event: KeyboardEvent): KeyboardCommand | undefined {
+  if (isActivityKey(event)) return (shell) => shell.toggleActivity();
+  return isQuitKey(event) ? () => window.quillfen?.windowAction('quit') : undefined;
+}
+
 export function handleCommandKey(shell: Shell, event: KeyboardEvent): void {
   if (event.defaultPrevented || isComposing(event)) return;
   const { booted, settings } = shell.store.get();
   const bound = shortcutCommands.find(({ id }) => matchesShortcut(event, settings.shortcutOverrides, id));
-  const command: KeyboardCommand | undefined = bound
-    ? keyboardCommands[bound.id]
-    : isActivityKey(event)
-      ? shell.toggleActivity
-      : undefined;
+  const command = bound ? keyboardCommands[bound.id] : fixedCommand(event);
 
   if (command || isBrowserKey(event)) event.preventDefault();
   if (booted) command?.(shell);

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useDeferredValue, useMemo, useState } from 'react';
 import type { Task } from '../../contracts/task.ts';
 import { AssistantMark, isRunning } from '../kit/kit.ts';
 import './conversation/conversation.css';
@@ -47,11 +47,13 @@ function TurnStream({ task, localIdentity, collaborationTasks, ...callbacks }: C
   const streamRef = useFollowLatest(task, turns.at(-1)?.user.id ?? task.id);
   const undrawn = useUndrawnTurns(turns, streamRef);
   const [expandedRecordId, setExpandedRecordId] = useState<string>();
+  // Two buttons of every turn follow it: too many for the frame in which a run ends.
+  const isTaskRunning = useDeferredValue(isRunning(task));
 
   return (
     <div className="conversation">
       <div ref={streamRef} className="stream" tabIndex={0} data-follow-latest="true" aria-busy={undrawn.size > 0}>
-        <TaskRunningContext value={isRunning(task)}>
+        <TaskRunningContext value={isTaskRunning}>
           {turns.map((turn, index) => (
             <ConversationTurnBlock
               key={turn.user.id}

@@ -1,7 +1,7 @@
 import { FilePlusIcon, FileTextIcon, FolderOpenIcon, PlusIcon, TerminalWindowIcon } from '@phosphor-icons/react';
 import type { ReactNode } from 'react';
 import type { ActivityStatus, AttachmentRecord, Task } from '../../contracts/task.ts';
-import { classNames, FileKindIcon, IconButton, TextButton, windowSize } from '../kit/kit.ts';
+import { classNames, FileKindIcon, IconButton, listedArtifacts, TextButton, windowSize } from '../kit/kit.ts';
 import { artifactStatusLabel } from './conversation/ArtifactBlock.tsx';
 import './task.css';
 import { useThumbnail } from './use-thumbnail.ts';
@@ -43,7 +43,7 @@ export function OutputSourcePanel({ presentation, open = true, ...content }: Out
 }
 
 function OutputsAndSources({ task, onTool }: Pick<OutputSourcePanelProps, 'task' | 'onTool'>) {
-  const outputs = task.artifacts.slice(-MAX_OUTPUTS).reverse();
+  const outputs = listedArtifacts(task).slice(-MAX_OUTPUTS).reverse();
   const processes = task.activities
     .filter(({ kind, status }) => kind === 'compute' || kind === 'write' || status === 'running')
     .slice(-MAX_PROCESSES)

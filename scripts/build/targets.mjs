@@ -18,6 +18,27 @@ const entitiesWithoutDom = {
 };
 
 /**
+ * The entry script asks for the user's records before it imports the components. Fetched only then, their code would
+ * wait behind the records.
+ * @type {import('vite').Plugin}
+ */
+const preloadComponents = {
+  name: 'preload-components',
+  transformIndexHtml(_, { bundle = {} }) {
+    const chunk = Object.values(bundle).find(({ type, name }) => type === 'chunk' && name === 'draw-page');
+    /** @type {(rel: string, file: string) => import('vite').HtmlTagDescriptor} */
+    const link = (rel, file) => ({
+      tag: 'link',
+      attrs: { rel, crossorigin: true, href: `/${file}` },
+      injectTo: 'head',
+    });
+    if (!chunk) return [];
+    const styles = [...(chunk.viteMetadata?.importedCss ?? [])];
+    return [link('modulepreload', chunk.fileName), ...styles.map((file) => link('stylesheet', file))];
+  },
+};
+
+/**
  * Builds the window's page and, beside it, the script that gives the page its bridge.
  * @param {string} outDir
  */
@@ -25,6 +46,7 @@ export async function buildPage(outDir) {
   const page = { ...common, root: join(root, 'renderer'), define: { 'process.env.NODE_ENV': '"production"' } };
   await build({
     ...page,
+    plugins: [preloadComponents],
     oxc: { jsx: { runtime: 'automatic', development: false } },
     worker: { format: 'es', plugins: () => [entitiesWithoutDom] },
     build: {

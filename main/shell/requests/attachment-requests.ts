@@ -11,7 +11,7 @@ export function attachmentRequests({ store, dialogs, attachments }: Shell) {
   return {
     chooseAttachments: async () => Promise.all((await dialogs.chooseFiles()).map((file) => attachments.approve(file))),
     authorizeDroppedFiles: (_, paths) => attachments.approveDropped(paths),
-    importPastedFiles: (_, pasted) => attachments.importPasted(pasted),
+    ingestPastedFiles: (_, pasted) => attachments.importPasted(pasted),
 
     async attachWorkspaceFile(_, input) {
       const path = trimmedText(input?.path);

@@ -10,7 +10,7 @@ export function contextRequests(shell: Shell) {
     (await projectContext(shell, taskWorkspace(store, taskId))).projectInstructions;
   return {
     inspectTaskContext: async (_, taskId) => inspectTaskContext(store, taskId, await instructionsOf(taskId)),
-    restoreTaskContext: (_, taskId) => store.setTaskContextSummary(taskId, undefined),
+    restoreFullTaskContext: (_, taskId) => store.setTaskContextSummary(taskId, undefined),
 
     async compactTaskContext(_, taskId) {
       demand(!contextCompactions.has(taskId), '该任务正在压缩上下文。');
@@ -29,7 +29,7 @@ export function contextRequests(shell: Shell) {
         contextCompactions.delete(taskId);
       }
     },
-    cancelTaskCompaction(_, taskId) {
+    cancelContextCompaction(_, taskId) {
       contextCompactions.get(taskId)?.abort();
       return contextCompactions.has(taskId);
     },

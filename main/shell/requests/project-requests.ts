@@ -37,7 +37,7 @@ export function projectRequests(shell: Shell) {
     removeRecentWorkspace: (_, path) => removeProject(shell, path),
     openDroppedWorkspaces: (_, paths) => store.openWorkspacePaths(asList(paths).map(asText)),
 
-    async activateWorkspace(_, path) {
+    async activateWorkspacePath(_, path) {
       demand(isAbsolute(asText(path)) && path.length <= MAX_PATH_LENGTH, '工作区路径无效。');
       demand((await stat(path)).isDirectory(), '深链接指向的工作区不是文件夹。');
       return store.saveSettings({ workspacePath: resolve(path) });
@@ -50,7 +50,7 @@ export function projectRequests(shell: Shell) {
       demand(typeof input?.path === 'string' && typeof input.name === 'string', '项目重命名参数无效。');
       return store.renameRecentWorkspace(input.path, input.name);
     },
-    moveTask(_, input) {
+    moveTaskToWorkspace(_, input) {
       demand(input?.taskId && trimmedText(input.workspacePath), '移动任务参数不完整。');
       return moveTask(shell, input.taskId, input.workspacePath);
     },

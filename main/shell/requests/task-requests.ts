@@ -36,7 +36,7 @@ export function taskRequests(shell: Shell) {
   const { store, runJournal, options } = shell;
   return {
     // The tasks are read after the wait, so that no event can overtake them.
-    bootstrap: async () => ({ localVault: await shell.localVault.state(), ...store.bootstrap() }),
+    bootstrap: async () => store.bootstrapText(await shell.localVault.state()),
     createTask: (_, title) =>
       store.createTask(typeof title === 'string' ? title.slice(0, MAX_TITLE_LENGTH) : undefined),
     exportTaskHtml: (_, taskId) => exportTaskHtml(shell, taskId),

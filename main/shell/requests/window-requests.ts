@@ -63,7 +63,7 @@ async function toggleState(window: AppWindow, state: 'maximized' | 'fullscreen')
 
 export function windowMessages({ windows, deepLinks, quit }: Shell): MessageHandlers {
   return {
-    async runMenuCommand(sender, command) {
+    async menuCommand(sender, command) {
       if (isOneOf(EDIT_COMMANDS, command)) await sender.edit(command);
       if (command === 'reload') await sender.reload();
       if (command === 'toggle-devtools') await sender.toggleDevTools();

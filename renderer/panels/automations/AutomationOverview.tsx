@@ -2,10 +2,10 @@ import { PauseIcon, PencilSimpleIcon, PlayIcon, TrashIcon } from '@phosphor-icon
 import { useState } from 'react';
 import { type AutomationRecord, type AutomationRun, isUnreadRun } from '../../../contracts/automations.ts';
 import { distinct } from '../../../contracts/values.ts';
-import { classNames, Dialog, formatRelativeTime, Spinner, scheduleSummaryLabel, TextButton } from '../../kit/kit.ts';
+import { classNames, formatRelativeTime, Spinner, scheduleSummaryLabel, TextButton } from '../../kit/kit.ts';
 import { useShell } from '../../shell/shell-context.ts';
 import { plainExcerpt } from '../../task/conversation/plain-excerpt.ts';
-import { Facts, SettingGroup } from '../pieces/pieces.ts';
+import { ConfirmDialog, Facts, SettingGroup } from '../pieces/pieces.ts';
 import { automationStatuses, environmentWords, runStatuses } from './automation-labels.ts';
 import type { Center } from './use-automation-center.ts';
 
@@ -53,30 +53,6 @@ function RunItem({ run, continuesTask }: { run: AutomationRun; continuesTask: bo
         </TextButton>
       )}
     </li>
-  );
-}
-
-function DeleteConfirmation({ record, center, onClose }: OverviewProps & { onClose: () => void }) {
-  const isDeleting = center.busy === 'delete';
-  return (
-    <Dialog
-      role="alertdialog"
-      title={`删除“${record.name}”？`}
-      locked={isDeleting}
-      onClose={onClose}
-      footer={
-        <>
-          <TextButton className="large" disabled={isDeleting} onClick={onClose}>
-            取消
-          </TextButton>
-          <TextButton className="large danger" disabled={isDeleting} onClick={() => void center.remove(record)}>
-            确认删除
-          </TextButton>
-        </>
-      }
-    >
-      计划定义将永久删除，已生成的结果任务会保留。
-    </Dialog>
   );
 }
 
@@ -146,7 +122,15 @@ export function AutomationOverview({ record, center }: OverviewProps) {
         </SettingGroup>
       </div>
       {confirmsDelete && (
-        <DeleteConfirmation record={record} center={center} onClose={() => setConfirmsDelete(false)} />
+        <ConfirmDialog
+          title={`删除“${record.name}”？`}
+          action="确认删除"
+          busy={center.busy === 'delete'}
+          onConfirm={() => void center.remove(record)}
+          onClose={() => setConfirmsDelete(false)}
+        >
+          计划定义将永久删除，已生成的结果任务会保留。
+        </ConfirmDialog>
       )}
     </div>
   );

@@ -21,7 +21,11 @@ export function ChangesPanel({ task }: { task: Task }) {
         onChange={setSource}
       />
       {/* After a hand-off it is another checkout. */}
-      {source === 'git' ? <GitReviewPanel key={task.workspacePath} task={task} /> : <TaskChangesPanel task={task} />}
+      {source === 'git' ? (
+        <GitReviewPanel key={task.workspacePath} task={task} onShowRecords={() => setSource('task')} />
+      ) : (
+        <TaskChangesPanel task={task} />
+      )}
     </div>
   );
 }

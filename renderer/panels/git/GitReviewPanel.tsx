@@ -17,11 +17,26 @@ function repositoryLine(snapshot: GitReviewSnapshot | undefined): string {
   return `${snapshot.headCommit?.slice(0, SHORT_COMMIT_LENGTH) || 'HEAD'} · ${snapshot.upstream || '未设置 upstream'}`;
 }
 
-function ScopeBody({ task, snapshot, actions }: { task: Task; snapshot?: GitReviewSnapshot; actions: GitActions }) {
+interface GitReviewProps {
+  task: Task;
+  /** Turns to the changes that the agent's tools have recorded. */
+  onShowRecords: () => void;
+}
+
+function ScopeBody({
+  task,
+  snapshot,
+  actions,
+  onShowRecords,
+}: GitReviewProps & { snapshot?: GitReviewSnapshot; actions: GitActions }) {
   if (!snapshot) return <Notice tone="busy">正在读取真实 Git 状态</Notice>;
   if (!snapshot.isRepository || snapshot.error) {
     const title = snapshot.error || '当前任务工作区不是 Git 仓库';
-    return <EmptyState icon={GitBranchIcon} title={title} text="仍可在“Quillfen 记录”中审核智能体产生的文件事务。" />;
+    return (
+      <EmptyState icon={GitBranchIcon} title={title} text="仍可在“Quillfen 记录”中审核智能体产生的文件事务。">
+        <TextButton onClick={onShowRecords}>查看 Quillfen 记录</TextButton>
+      </EmptyState>
+    );
   }
   if (snapshot.files.length === 0) {
     const title = `${scopeLabel(snapshot.scope)}范围干净`;
@@ -35,7 +50,7 @@ function ScopeBody({ task, snapshot, actions }: { task: Task; snapshot?: GitRevi
 }
 
 /** The real state of the repository that holds the task's workspace. */
-export function GitReviewPanel({ task }: { task: Task }) {
+export function GitReviewPanel({ task, onShowRecords }: GitReviewProps) {
   const inspection = useGitSnapshot(task);
   const actions = useGitActions(task, inspection);
   const { answer, snapshot, loading } = inspection;
@@ -59,7 +74,7 @@ export function GitReviewPanel({ task }: { task: Task }) {
         </IconButton>
       </header>
       <ScopeChoice inspection={inspection} disabled={isBusy} />
-      <ScopeBody task={task} snapshot={snapshot} actions={actions} />
+      <ScopeBody task={task} snapshot={snapshot} actions={actions} onShowRecords={onShowRecords} />
       <GitDialogs snapshot={answer} actions={actions} />
     </>
   );

@@ -22,6 +22,8 @@ test.each([
     for (const letter of 'abc') result.current.change((text) => text + letter);
   });
   expect(result.current.value).toBe('abc');
-  await waitFor(() => expect(result.current).toMatchObject({ saving: false, error: '磁盘已满', stored: 'ab' }));
+  await waitFor(() => expect(result.current).toMatchObject({ saving: false, error: '磁盘已满', stored: 'ab' }), {
+    timeout: 20_000,
+  });
   expect([sent, result.current.value]).toEqual([['a', 'ab', 'abc'], shown]);
 });

@@ -37,8 +37,8 @@ export function ResearchLibraryPage() {
   const { isExporting, lastExport, exportReferences } = useReferenceExport(taskId);
 
   const searchForSeed = useEffectEvent(() => {
-    if (opening.query.trim()) search.run();
-    if (opening.term) terms.run();
+    if (opening.query.trim()) search.runLiteratureSearch();
+    if (opening.term) terms.runTermSearch();
   });
   useEffect(() => {
     const timer = setTimeout(() => searchForSeed(), OPENING_SEARCH_DELAY_MS);

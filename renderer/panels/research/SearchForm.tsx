@@ -65,7 +65,7 @@ export function SearchForm({ search, autoFocus }: { search: LiteratureSearch; au
         isSearching={search.isSearching}
         autoFocus={autoFocus}
         onChange={(query) => change({ query })}
-        onSearch={search.run}
+        onSearch={search.runLiteratureSearch}
       />
       <div className="research-filters">
         <span className="hint">来源</span>

@@ -90,7 +90,7 @@ export function TermsTab({ search }: { search: TermSearch }) {
         action="检索 AGROVOC"
         isSearching={search.isSearching}
         onChange={search.setTerm}
-        onSearch={search.run}
+        onSearch={search.runTermSearch}
       >
         <Segments
           label="检索语言"

@@ -37,7 +37,7 @@ export function useLiteratureSearch(
   const query = fields.query.trim();
   const { sources, sort } = fields;
 
-  const run = () => {
+  const runLiteratureSearch = () => {
     if (query.length < MIN_QUERY_CHARS) return shell.showToast('请输入至少 2 个字符的检索词', 'failure');
     if (!sources.length) return shell.showToast('请至少选择一个检索来源', 'failure');
     const [yearFrom, yearTo] = [fields.yearFrom, fields.yearTo].map((year) => (year ? Number(year) : undefined));
@@ -51,5 +51,5 @@ export function useLiteratureSearch(
   };
 
   const change = (changed: Partial<SearchFields>) => setFields((current) => ({ ...current, ...changed }));
-  return { fields, change, run, openPortal, response: lookup.answer, isSearching: lookup.isSearching };
+  return { fields, change, runLiteratureSearch, openPortal, response: lookup.answer, isSearching: lookup.isSearching };
 }

@@ -14,10 +14,18 @@ export function useTermSearch(requests: ResearchRequests, initialTerm: string) {
   const [language, setLanguage] = useState<TermLanguage>('zh');
   const lookup = useLookup<TerminologyResponse>('术语检索失败');
 
-  const run = () => {
+  const runTermSearch = () => {
     const query = term.trim();
     if (query) lookup.awaitAnswer(requests.searchTerminology({ query, language, limit: CONCEPT_LIMIT }));
     else shell.showToast('请输入需要核对的专业术语', 'failure');
   };
-  return { term, setTerm, language, setLanguage, run, response: lookup.answer, isSearching: lookup.isSearching };
+  return {
+    term,
+    setTerm,
+    language,
+    setLanguage,
+    runTermSearch,
+    response: lookup.answer,
+    isSearching: lookup.isSearching,
+  };
 }

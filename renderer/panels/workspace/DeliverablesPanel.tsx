@@ -1,5 +1,5 @@
 import { FileTextIcon } from '@phosphor-icons/react';
-import { EmptyState } from '../../kit/kit.ts';
+import { EmptyState, listedArtifacts } from '../../kit/kit.ts';
 import type { ToolPanelProps } from '../../shell/surfaces.ts';
 import { ArtifactBlock } from '../../task/conversation/ArtifactBlock.tsx';
 import { useWorkspacePaths } from '../pieces/pieces.ts';
@@ -21,7 +21,11 @@ export function DeliverablesPanel({ task }: ToolPanelProps) {
     <div className="workspace-body deliverables-panel">
       <h2>真实任务成果</h2>
       <p className="hint">文件由工具写入当前项目空间，可使用本机 Office、WPS、GIS 或编辑器继续处理。</p>
-      <ArtifactBlock artifacts={task.artifacts} onOpen={(path) => open(path)} onReveal={(path) => reveal(path)} />
+      <ArtifactBlock
+        artifacts={listedArtifacts(task)}
+        onOpen={(path) => open(path)}
+        onReveal={(path) => reveal(path)}
+      />
     </div>
   );
 }

@@ -12,7 +12,7 @@ function mediaPreference(query: string): () => boolean {
   };
 }
 
-function onVisibilityChange(listener: () => void): () => void {
+export function onVisibilityChange(listener: () => void): () => void {
   document.addEventListener('visibilitychange', listener);
   return () => document.removeEventListener('visibilitychange', listener);
 }
@@ -20,7 +20,7 @@ function onVisibilityChange(listener: () => void): () => void {
 export const useSystemPrefersDark = mediaPreference('(prefers-color-scheme: dark)');
 const useReducedMotion = mediaPreference(REDUCED_MOTION_QUERY);
 
-export function usePageVisible(): boolean {
+function usePageVisible(): boolean {
   return useSyncExternalStore(onVisibilityChange, () => !document.hidden);
 }
 

@@ -34,7 +34,7 @@ function describeTarget(element: Element): ContextTarget {
 }
 
 function edit(command: EditCommand): void {
-  if (window.quillfen) window.quillfen.runMenuCommand(command);
+  if (window.quillfen) window.quillfen.menuCommand(command);
   else document.execCommand(command.replace('-', ''));
 }
 

@@ -5,10 +5,10 @@ import { createTaskRecord, isSameProjectPath, localEnvironment } from '../../kit
 
 type LocalRequests = Pick<
   DesktopBridge,
-  | 'activateWorkspace'
+  | 'activateWorkspacePath'
   | 'removeRecentWorkspace'
   | 'renameWorkspace'
-  | 'moveTask'
+  | 'moveTaskToWorkspace'
   | 'renameTask'
   | 'setTaskPinned'
   | 'setTaskArchived'
@@ -44,7 +44,7 @@ export function demoRequests({ tasks, settings }: { tasks: Task[]; settings: Pub
   const changed = async (taskId: string, change: Partial<Task>) => ({ ...taskOf(taskId), ...change, updatedAt: now });
 
   return {
-    activateWorkspace: async (workspacePath) => ({ ...settings, workspacePath }),
+    activateWorkspacePath: async (workspacePath) => ({ ...settings, workspacePath }),
     removeRecentWorkspace: async (path) => {
       const recentWorkspaces = settings.recentWorkspaces.filter((project) => !isSameProjectPath(project.path, path));
       const successor = isSameProjectPath(settings.workspacePath, path) ? recentWorkspaces[0] : undefined;
@@ -56,7 +56,7 @@ export function demoRequests({ tasks, settings }: { tasks: Task[]; settings: Pub
         isSameProjectPath(project.path, path) ? { ...project, name } : project,
       ),
     }),
-    moveTask: ({ taskId, workspacePath }) =>
+    moveTaskToWorkspace: ({ taskId, workspacePath }) =>
       changed(taskId, { workspacePath, projectId: undefined, environment: localEnvironment(workspacePath) }),
     renameTask: (taskId, title) => changed(taskId, { title: title.trim() }),
     setTaskPinned: (taskId, pinned) => changed(taskId, { pinnedAt: pinned ? now : undefined }),

@@ -1,5 +1,11 @@
 import { type AttachmentRecord, SAMPLE_PROJECT_ID, type Task } from '../../../contracts/task.ts';
-import { attachmentLimitNotice, fileManagerLabel, hasSamePath, mergeAttachments } from '../../kit/kit.ts';
+import {
+  attachmentLimitNotice,
+  fileManagerLabel,
+  hasSamePath,
+  mergeAttachments,
+  revertedFiles,
+} from '../../kit/kit.ts';
 import { demoMarkdownPreview } from '../demo/demo-task.ts';
 import { findTask, selectShownTaskId } from '../state/selectors.ts';
 import type { Basics } from './basics.ts';
@@ -14,10 +20,7 @@ async function opened(answer: Promise<string>): Promise<void> {
 
 /** Why a listed deliverable has no file, where the task knows better than "moved or deleted". */
 function reasonForAbsence(task: Task | undefined, path: string): string | undefined {
-  const changes = task?.changes.filter((change) => change.path === path) ?? [];
-  if (changes[0]?.operation === 'added' && changes.every(({ reviewStatus }) => reviewStatus === 'reverted')) {
-    return '该成果已撤销，文件已从项目中移除。';
-  }
+  if (task && revertedFiles(task.changes).has(path)) return '该成果已撤销，文件已从项目中移除。';
   const isDraft = task?.artifacts.some((artifact) => artifact.path === path && artifact.status === 'draft');
   if (task?.projectId !== SAMPLE_PROJECT_ID || !isDraft) return undefined;
   return '这是示例任务，成果没有实际文件。请新建任务，生成自己的成果。';

@@ -25,7 +25,7 @@ export function projectOperations(shell: Basics & ReturnType<typeof taskCreation
   const moveTask = (task: Task, path: string) =>
     shell.attempt('移动任务失败', async () => {
       if (isSameProjectPath(task.workspacePath, path)) return;
-      const { workspacePath, environment, updatedAt } = await requests().moveTask({
+      const { workspacePath, environment, updatedAt } = await requests().moveTaskToWorkspace({
         taskId: task.id,
         workspacePath: path,
       });

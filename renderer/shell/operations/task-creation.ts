@@ -97,7 +97,7 @@ export function taskCreationOperations(shell: Basics) {
     newTaskCommand,
     newTaskInProject: (path: string) =>
       shell.attempt('无法在该项目中新建任务', async () => {
-        shell.replaceSettings(await (window.quillfen ?? demoRequests(get())).activateWorkspace(path));
+        shell.replaceSettings(await (window.quillfen ?? demoRequests(get())).activateWorkspacePath(path));
         await startNewTask(undefined, path);
       }),
     openProjectAndStartTask: async () => {

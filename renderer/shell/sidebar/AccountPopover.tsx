@@ -42,27 +42,37 @@ function protectionNote({ medium, encrypted }: VaultState): string {
   return medium === 'folder' ? '端到端加密 · 仅你的设备可解密' : `本机密钥受${secureStorageLabel}保护`;
 }
 
-function SyncSummary({ vault, onOpenAccount }: { vault: VaultState; onOpenAccount: () => void }) {
+/** Belongs to the popover, which is placed anew only when it renders itself: a long error makes it taller. */
+function useSyncNow(vault: VaultState, openAccount: () => void) {
   const shell = useShell();
   const [syncing, setSyncing] = useState(false);
   const [error, setError] = useState('');
-  const { title, detail, icon: Sign } = vaultSyncSummary(vault);
 
   const syncNow = async () => {
-    if (!window.quillfen || !vault.identity || vault.medium !== 'folder') return onOpenAccount();
+    const bridge = window.quillfen;
+    if (!bridge || !vault.identity || vault.medium !== 'folder') return openAccount();
     setSyncing(true);
     setError('');
     try {
-      shell.replaceVaultState(await window.quillfen.syncLocalVault());
+      shell.replaceVaultState(await bridge.syncLocalVault());
     } catch (failure) {
       setError(failureText(failure, '同步失败'));
+      await bridge.getLocalVault().then(shell.replaceVaultState, () => {
+        // The failure of the sync is what the user needs to see.
+      });
     }
     setSyncing(false);
   };
+  return { syncing, error, syncNow };
+}
 
+function SyncSummary({ vault, syncing, error, syncNow }: { vault: VaultState } & ReturnType<typeof useSyncNow>) {
+  // The last success must not head a failure.
+  const shown: VaultState = error && vault.phase === 'ready' ? { ...vault, phase: 'error' } : vault;
+  const { title, detail, icon: Sign } = vaultSyncSummary(shown);
   return (
     <button type="button" className="row tall" role="menuitem" disabled={syncing} onClick={syncNow}>
-      {syncing ? <Spinner /> : <Sign className={classNames('icon', vaultPhaseTones[vault.phase])} />}
+      {syncing ? <Spinner /> : <Sign className={classNames('icon', vaultPhaseTones[shown.phase])} />}
       <span className="label">
         {syncing ? '正在写入加密快照' : title}
         <small className={error ? 'problem' : undefined}>{error || detail}</small>
@@ -80,6 +90,7 @@ export function AccountPopover(layer: Pick<PopoverProps, 'place' | 'opener' | 'o
     open();
   };
   const openAccount = leaveFor(shell.openAccount);
+  const sync = useSyncNow(vault, openAccount);
   const accountEntries: [label: string, icon: Icon][] = identity
     ? [
         ['同步与设备', DevicesIcon],
@@ -98,7 +109,7 @@ export function AccountPopover(layer: Pick<PopoverProps, 'place' | 'opener' | 'o
         </p>
       </header>
       <hr />
-      <SyncSummary vault={vault} onOpenAccount={openAccount} />
+      <SyncSummary vault={vault} {...sync} />
       {accountEntries.map(([label, Sign]) => (
         <MenuItem key={label} label={label} icon={<Sign />} leadsOn run={openAccount} />
       ))}

@@ -16,6 +16,7 @@ import {
   classNames,
   clickOnEnterOrSpace,
   formatRelativeTime,
+  formatTimeUntil,
   IconButton,
   Spinner,
   scheduleSummaryLabel,
@@ -113,7 +114,7 @@ export function ActivityAutomationItem({ automation }: { automation: AutomationR
     <Item
       sign={<ClockIcon />}
       title={automation.name}
-      time={formatRelativeTime(newest?.triggeredAt ?? automation.nextRunAt ?? '')}
+      time={newest ? formatRelativeTime(newest.triggeredAt) : formatTimeUntil(automation.nextRunAt ?? '')}
       unread={automation.runs.some(isUnreadRun)}
       onOpen={open}
     >

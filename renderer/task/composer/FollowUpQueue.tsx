@@ -150,7 +150,7 @@ function RowActions({ scope, message, actions, onEdit }: RowProps & { actions: F
         title={running ? '发送到当前运行，不停止当前任务' : '立即继续发送这条调整方向'}
         aria-label={directionLabel}
         disabled={isBusy}
-        onClick={() => (running ? actions.steer(message.id) : actions.startNext())}
+        onClick={() => (running ? actions.steerFollowUp(message.id) : actions.startNext())}
       >
         <ArrowBendDownRightIcon />
         {directionLabel}

@@ -71,8 +71,8 @@ export function demoRequests({ task, settings, activeProvider, onTask }: Compose
     }),
     inspectTaskContext: async () => estimateContext(task, budgetInEffect(task, activeProvider)),
     compactTaskContext: needsDesktop('上下文压缩需要桌面版与已配置模型'),
-    cancelTaskCompaction: async () => false,
-    restoreTaskContext: () => changed({ contextSummary: undefined }),
+    cancelContextCompaction: async () => false,
+    restoreFullTaskContext: () => changed({ contextSummary: undefined }),
     inspectGitWorkspace: async () => sampleGitFacts(task.workspacePath),
     configureTaskEnvironment: ({ mode, baseRef, includeLocalChanges }) =>
       movedTo(mode, { baseRef, includeLocalChanges }),

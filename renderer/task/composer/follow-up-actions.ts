@@ -15,26 +15,27 @@ export type FollowUpActions = ReturnType<typeof followUpActions>;
 
 export function followUpActions({ task, requests, send, isBusy, onTask, onToast }: ComposerScope) {
   const taskId = task.id;
-  const apply = (request: () => Promise<Task>, notice?: string, fallback = UPDATE_FAILED) =>
+  const applyFollowUpAction = (request: () => Promise<Task>, notice?: string, fallback = UPDATE_FAILED) =>
     send(fallback, async () => {
       onTask(await request());
       if (notice) onToast(notice);
     });
 
   return {
-    steer: (messageId: string) =>
-      apply(
+    steerFollowUp: (messageId: string) =>
+      applyFollowUpAction(
         () => requests.steerRun({ taskId, messageId }),
         '已发送到当前运行；将在下一个模型/工具边界调整方向',
         '调整方向失败',
       ),
 
-    startNext: () => apply(() => requests.startNextFollowUp(taskId), '已继续发送调整方向'),
+    startNext: () => applyFollowUpAction(() => requests.startNextFollowUp(taskId), '已继续发送调整方向'),
 
-    remove: (messageId: string) => apply(() => requests.deleteFollowUp({ taskId, messageId }), '待发送消息已撤回'),
+    remove: (messageId: string) =>
+      applyFollowUpAction(() => requests.deleteFollowUp({ taskId, messageId }), '待发送消息已撤回'),
 
     update: (messageId: string, prompt: string, onSaved: () => void) =>
-      apply(async () => {
+      applyFollowUpAction(async () => {
         const updated = await requests.updateFollowUp({ taskId, messageId, prompt });
         onSaved();
         return updated;
@@ -43,7 +44,7 @@ export function followUpActions({ task, requests, send, isBusy, onTask, onToast 
     toggleQueue: () => {
       const enabled = !isQueueEnabled(task);
       const notice = enabled ? '已启用队列模式' : '已关闭自动发送，待发送消息仍然保留';
-      apply(() => requests.setFollowUpQueueEnabled({ taskId, enabled }), notice);
+      applyFollowUpAction(() => requests.setFollowUpQueueEnabled({ taskId, enabled }), notice);
     },
 
     move: (messageId: string, delta: -1 | 1) => {
@@ -52,7 +53,7 @@ export function followUpActions({ task, requests, send, isBusy, onTask, onToast 
       const neighbour = order[from + delta];
       if (from < 0 || !neighbour) return;
       const messageIds = mergeFollowUpOrder(task, order.with(from, neighbour).with(from + delta, messageId));
-      apply(() => requests.reorderFollowUps({ taskId, messageIds }));
+      applyFollowUpAction(() => requests.reorderFollowUps({ taskId, messageIds }));
     },
 
     /** `onSettled` comes when the stored order is the one to show again. */

@@ -33,7 +33,7 @@ export function useAttachments({ task, attachments, requests, onAttachments, onT
     const files = [...event.clipboardData.files];
     if (files.length === 0 || !window.quillfen) return;
     event.preventDefault();
-    takeIn(window.quillfen.importPastedFiles(files), '粘贴附件失败', (count) => `已从剪贴板加入 ${count} 个附件`);
+    takeIn(window.quillfen.ingestPastedFiles(files), '粘贴附件失败', (count) => `已从剪贴板加入 ${count} 个附件`);
   };
 
   const onDrop = (event: DragEvent) => {

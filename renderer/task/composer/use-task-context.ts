@@ -71,13 +71,13 @@ export function useTaskContext(scope: ComposerScope) {
     if (!scope.contextAction) compactedTaskId.current = taskId;
   }, [scope.contextAction, taskId]);
   const cancelCompaction = () =>
-    void requests.cancelTaskCompaction(compactedTaskId.current).catch(() => {
+    void requests.cancelContextCompaction(compactedTaskId.current).catch(() => {
       // The compaction itself reports how it ended.
     });
 
   const restoreFullContext = () =>
     perform('restore', '恢复完整上下文失败', async () => {
-      onTask(await requests.restoreTaskContext(taskId));
+      onTask(await requests.restoreFullTaskContext(taskId));
       onToast('已恢复完整上下文；压缩摘要检查点已停用');
     });
 

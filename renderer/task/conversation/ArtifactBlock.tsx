@@ -12,8 +12,15 @@ import {
   PresentationChartIcon,
   TableIcon,
 } from '@phosphor-icons/react';
-import type { ArtifactType, TaskArtifact } from '../../../contracts/task.ts';
-import { artifactTypeLabel, classNames, fileManagerLabel, IconButton, TextButton } from '../../kit/kit.ts';
+import type { ArtifactType } from '../../../contracts/task.ts';
+import {
+  artifactTypeLabel,
+  classNames,
+  fileManagerLabel,
+  IconButton,
+  type ListedArtifact,
+  TextButton,
+} from '../../kit/kit.ts';
 import { rankArtifacts } from './artifact-priority.ts';
 
 const typeIcons: Record<ArtifactType, Icon> = {
@@ -30,7 +37,8 @@ export function ArtifactTypeIcon({ type, name = '' }: { type: ArtifactType; name
   return <TypeIcon className="icon file" weight="duotone" />;
 }
 
-export function artifactStatusLabel({ status }: TaskArtifact): string {
+export function artifactStatusLabel({ status, isReverted }: ListedArtifact): string {
+  if (isReverted) return '已撤销';
   return status === 'ready' ? '已就绪' : '草稿';
 }
 
@@ -39,7 +47,7 @@ interface ArtifactActions {
   onReveal: (path: string) => void;
 }
 
-export function ArtifactBlock({ artifacts, ...actions }: { artifacts: readonly TaskArtifact[] } & ArtifactActions) {
+export function ArtifactBlock({ artifacts, ...actions }: { artifacts: readonly ListedArtifact[] } & ArtifactActions) {
   const [primary, ...related] = rankArtifacts(artifacts);
   if (!primary) return null;
   return (
@@ -65,7 +73,7 @@ export function ArtifactBlock({ artifacts, ...actions }: { artifacts: readonly T
   );
 }
 
-function ArtifactRow(props: { artifact: TaskArtifact; isCompact?: boolean } & ArtifactActions) {
+function ArtifactRow(props: { artifact: ListedArtifact; isCompact?: boolean } & ArtifactActions) {
   const { artifact, isCompact, onOpen, onReveal } = props;
   return (
     <div className={classNames('deliverable marked', isCompact && 'compact')}>

@@ -12,7 +12,7 @@ import { clamp } from '../../../contracts/values.ts';
 import { classNames, isSameList } from '../../kit/kit.ts';
 import { scrollRange, watchContent } from './follow-latest.ts';
 import { turnDetail, turnLabel } from './rail-items.ts';
-import { jumpToTurn, markerPosition, measureTurns, nearestMarker, scrubTo, turnsInView } from './rail-navigation.ts';
+import { jumpToTurn, markerPosition, nearestMarker, scrubTo, turnsInView } from './rail-navigation.ts';
 import type { ConversationTurn } from './turns.ts';
 
 const MIN_MARKERS = 4;
@@ -145,12 +145,10 @@ function useRailView(scrollRef: RailProps['scrollRef'], railRef: RefObject<HTMLE
   useEffect(() => {
     const stream = scrollRef.current;
     if (!stream) return;
-    let extents: ReturnType<typeof measureTurns> | undefined;
     let frame: number | undefined;
     const read = () => {
       frame = undefined;
-      extents ??= measureTurns(stream);
-      const active = turnsInView(extents, stream.scrollTop, stream.clientHeight);
+      const active = turnsInView(stream);
       const range = scrollRange(stream);
       const next = {
         railHeight: railRef.current?.clientHeight ?? 0,
@@ -163,10 +161,7 @@ function useRailView(scrollRef: RailProps['scrollRef'], railRef: RefObject<HTMLE
     const readSoon = () => {
       frame ??= requestAnimationFrame(read);
     };
-    const unwatch = watchContent(stream, () => {
-      extents = undefined;
-      readSoon();
-    });
+    const unwatch = watchContent(stream, readSoon);
     stream.addEventListener('scroll', readSoon, { passive: true });
     return () => {
       unwatch();

@@ -24,12 +24,20 @@ interface ConversationTurnBlockProps {
   onExpandRecord: (recordId: string | undefined) => void;
 }
 
+/** After one frame the browser remembers the turn's height, and may skip the turn while it is out of view. */
+function markOnceMeasured(turn: HTMLElement): () => void {
+  let frame = requestAnimationFrame(() => {
+    frame = requestAnimationFrame(() => turn.toggleAttribute('data-measured', true));
+  });
+  return () => cancelAnimationFrame(frame);
+}
+
 export const ConversationTurnBlock = memo((props: ConversationTurnBlockProps) => {
   const { turn, index, reservedHeight, identity, actions, currentRecordId, expandedRecordId, onExpandRecord } = props;
   if (reservedHeight)
     return <article className="turn" data-overview-index={index} style={{ height: reservedHeight }} />;
   return (
-    <article className="turn" data-overview-index={index}>
+    <article ref={markOnceMeasured} className="turn" data-overview-index={index}>
       <UserRequest message={turn.user} identity={identity} actions={actions} />
       <AgentWork turn={turn} actions={actions} />
       {turn.compactions.length > 0 && (

@@ -5,10 +5,12 @@ import { classNames, TextButton } from '../../kit/kit.ts';
 /** Reaches the fork buttons past their turns, so that the start and the end of a run redraw no earlier turn. */
 export const TaskRunningContext = createContext(false);
 
+const branchIcon = <GitBranchIcon />;
+
 export function ForkButton({ className, children, ...button }: ComponentProps<'button'>) {
   return (
     <TextButton className={classNames('quiet small', className)} disabled={use(TaskRunningContext)} {...button}>
-      <GitBranchIcon />
+      {branchIcon}
       {children}
     </TextButton>
   );

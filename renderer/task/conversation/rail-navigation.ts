@@ -21,26 +21,26 @@ export function nearestMarker(ratio: number, count: number, railHeight: number):
   return clamp(Math.ceil(steps - 0.5), 0, count - 1);
 }
 
-export interface TurnExtent {
-  contentTop: number;
-  contentBottom: number;
-}
-
-/** Offsets, unlike rectangles, depend neither on the scroll position nor on the zoom. */
-export function measureTurns(stream: HTMLElement): TurnExtent[] {
-  return Array.from(stream.querySelectorAll<HTMLElement>(':scope > [data-overview-index]'), (block) => ({
-    contentTop: block.offsetTop,
-    contentBottom: block.offsetTop + block.offsetHeight,
-  }));
-}
-
-export function turnsInView(extents: readonly TurnExtent[], scrollTop: number, viewHeight: number): number[] {
-  const top = scrollTop + VIEW_INSET_PX;
-  const bottom = scrollTop + viewHeight - VIEW_INSET_PX;
-  const visible = extents.flatMap((turn, index) => (turn.contentBottom > top && turn.contentTop < bottom ? index : []));
-  if (visible.length > 0 || extents.length === 0) return visible;
-  const distances = extents.map((turn) => Math.abs(turn.contentTop - (top + bottom) / 2));
-  return [distances.indexOf(Math.min(...distances))];
+/**
+ * The indexes of the turns in view; the turns stand edge to edge. Found by halving, since this is asked in every frame
+ * of a run. Offsets, unlike rectangles, depend neither on the scroll position nor on the zoom.
+ */
+export function turnsInView(stream: HTMLElement): number[] {
+  const turns = stream.children;
+  const turnAt = (height: number) => {
+    let [low, high] = [0, turns.length - 1];
+    while (low < high) {
+      const middle = Math.ceil((low + high) / 2);
+      const turn = turns[middle];
+      if (turn instanceof HTMLElement && turn.offsetTop <= height) low = middle;
+      else high = middle - 1;
+    }
+    return low;
+  };
+  if (turns.length === 0) return [];
+  const first = turnAt(stream.scrollTop + VIEW_INSET_PX);
+  const last = turnAt(stream.scrollTop + stream.clientHeight - VIEW_INSET_PX);
+  return Array.from({ length: Math.max(1, last - first + 1) }, (_, step) => first + step);
 }
 
 export function scrubTo(stream: HTMLElement, ratio: number): void {

@@ -11,7 +11,7 @@ import type {
   TaskRunError,
   UserInputRequest,
 } from '../../../contracts/task.ts';
-import { isSteeringMessage } from '../../kit/kit.ts';
+import { isSteeringMessage, listedArtifacts } from '../../kit/kit.ts';
 import { isSameData } from './same-data.ts';
 
 export interface TurnCompaction {
@@ -46,7 +46,7 @@ export function buildTurns(task: Task, collaborationTasks: readonly Task[]): Con
   }
   const turnOf = ({ runId }: { runId?: string }) => (runId ? byRun.get(runId) : turns[0]);
   for (const activity of task.activities) turnOf(activity)?.activities.push(activity);
-  for (const artifact of task.artifacts) turnOf(artifact)?.artifacts.push(artifact);
+  for (const artifact of listedArtifacts(task)) turnOf(artifact)?.artifacts.push(artifact);
   for (const change of task.changes) turnOf(change)?.changes.push(change);
   for (const card of task.userInputRequests) turnOf(card)?.questionCards.push(card);
   for (const subTask of collaborationTasks) {

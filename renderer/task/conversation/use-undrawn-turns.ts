@@ -3,7 +3,7 @@
 
 import { type RefObject, useEffect, useState } from 'react';
 import { useMarkdownUnit } from '../../kit/kit.ts';
-import { measureTurns, turnsInView } from './rail-navigation.ts';
+import { turnsInView } from './rail-navigation.ts';
 import type { ConversationTurn } from './turns.ts';
 
 const FIRST_SLICE_PX = 1_600;
@@ -24,10 +24,7 @@ export function useUndrawnTurns(turns: readonly ConversationTurn[], streamRef: R
   useEffect(() => {
     const stream = streamRef.current;
     if (!stream || !canDrawAnswers || undrawn.size === 0) return;
-    const timer = setTimeout(() => {
-      const inView = turnsInView(measureTurns(stream), stream.scrollTop, stream.clientHeight);
-      setUndrawn(withoutSlice(undrawn, inView, SLICE_PX));
-    });
+    const timer = setTimeout(() => setUndrawn(withoutSlice(undrawn, turnsInView(stream), SLICE_PX)));
     return () => clearTimeout(timer);
   }, [undrawn, canDrawAnswers, streamRef]);
 

@@ -103,12 +103,13 @@ export function ProviderForm({ editor }: { editor: ProviderEditor }) {
 }
 
 /** A refusal stands beside the button that met it, where it is seen however long the form is. */
-export function ProviderFooter({ editor: { saving, saveAndUseProvider } }: { editor: ProviderEditor }) {
+export function ProviderFooter({ editor: { saving, keyRefusal, saveAndUseProvider } }: { editor: ProviderEditor }) {
   const shell = useShell();
+  const refusal = saving.error || keyRefusal;
   return (
     <footer className="settings-footer">
-      {saving.error ? (
-        <Notice tone="danger">{saving.error}</Notice>
+      {refusal ? (
+        <Notice tone="danger">{refusal}</Notice>
       ) : (
         <small>草稿、密钥和多选模型会随输入自动保存；模型目录只在你点击“读取账号模型”时访问服务商。</small>
       )}

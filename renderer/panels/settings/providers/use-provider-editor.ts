@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
-import type { PublicProvider } from '../../../../contracts/settings.ts';
+import type { ProviderInput, PublicProvider } from '../../../../contracts/settings.ts';
+import { failureText } from '../../../kit/kit.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import { useShell, useShellState } from '../../../shell/shell-context.ts';
 import { useAction } from '../../pieces/pieces.ts';
@@ -7,12 +8,10 @@ import { useSaveSettings } from '../use-save-settings.ts';
 import { autosaveInput, clearedProvider, newCustomProvider, saveAndUseInput } from './provider-draft.ts';
 import { ProviderSaves } from './provider-saves.ts';
 
-function createSaves(shell: Shell): ProviderSaves {
-  return new ProviderSaves(async (input) => {
-    const { settings } = shell.store.get();
-    if (window.quillfen) shell.replaceSettings(await window.quillfen.saveProvider(input));
-    else if (input.activate && input.id) shell.replaceSettings({ ...settings, activeProviderId: input.id });
-  });
+async function storeProvider(shell: Shell, input: ProviderInput): Promise<void> {
+  const { settings } = shell.store.get();
+  if (window.quillfen) shell.replaceSettings(await window.quillfen.saveProvider(input));
+  else if (input.activate && input.id) shell.replaceSettings({ ...settings, activeProviderId: input.id });
 }
 
 /** The provider that the form edits, and its saves. It lives as long as the settings page. */
@@ -20,7 +19,21 @@ export function useProviderEditor(isShown: boolean) {
   const shell = useShell();
   const saveSettings = useSaveSettings();
   const { providers, activeProviderId, autoFailover } = useShellState((state) => state.settings);
-  const [saves] = useState(() => createSaves(shell));
+  // By provider, why its typed key is not stored. The form promises to save it as it is typed.
+  const [keyRefusals, setKeyRefusals] = useState<Record<string, string>>({});
+  const [saves] = useState(
+    () =>
+      new ProviderSaves(async (input) => {
+        const noteRefusal = (text: string) => setKeyRefusals((refusals) => ({ ...refusals, [input.id ?? '']: text }));
+        try {
+          await storeProvider(shell, input);
+          noteRefusal('');
+        } catch (failure) {
+          if (input.apiKey) noteRefusal(failureText(failure, '保存失败'));
+          throw failure;
+        }
+      }),
+  );
   const [edited, setEdited] = useState(() =>
     saves.open(providers.find(({ id }) => id === activeProviderId) ?? providers[0] ?? newCustomProvider()),
   );
@@ -49,6 +62,7 @@ export function useProviderEditor(isShown: boolean) {
   return {
     draft,
     typedKey,
+    keyRefusal: typedKey.trim() ? (keyRefusals[draft.id] ?? '') : '',
     visit,
     failover,
     saving,
