@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { isNothingDone } from '../../contracts/errors.ts';
@@ -26,6 +26,14 @@ test.each(['.git/config', './sub/.GIT/hooks/pre-commit', '.git'])('nothing is wr
   const write = trackedWrite([path], services, () => writeWorkspaceText(root, path, 'x'));
   await expect(write).rejects.toMatchObject({ message: '不能通过文件工具修改 Git 内部目录。', nothingDone: true });
   expect(readdirSync(root)).toEqual([]);
+});
+
+test('nothing is written through a link into the Git folder', async () => {
+  const { root, services } = toolWorkspace({ '.git/config': 'old' });
+  symlinkSync(join(root, '.git'), join(root, 'notes'), 'junction');
+  const write = trackedWrite(['notes/config'], services, () => writeWorkspaceText(root, 'notes/config', 'x'));
+  await expect(write).rejects.toMatchObject({ message: '不能通过文件工具修改 Git 内部目录。', nothingDone: true });
+  expect(readFileSync(join(root, '.git/config'), 'utf8')).toBe('old');
 });
 
 test('a failed rollback keeps the copies and claims nothing', async () => {

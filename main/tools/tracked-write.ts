@@ -1,16 +1,13 @@
 // Every tool that writes into the workspace does so inside one change set, which the user can review and take back.
 
 import { resolve } from 'node:path';
-import { errorMessage, markNothingDone, nothingDoneError } from '../../contracts/errors.ts';
+import { errorMessage, markNothingDone } from '../../contracts/errors.ts';
 import type { FileChangeDraft } from '../../contracts/tools.ts';
 import type { ChangeCapture, TrackedChange } from '../workspace/change-control.ts';
-import { pathKey, resolveWithinRoot, toWorkspacePath } from '../workspace/workspace.ts';
+import { assertOutsideGitFolder, pathKey, resolveWithinRoot, toWorkspacePath } from '../workspace/workspace.ts';
 import { withForwardSlashes } from './change-drafts.ts';
 import { withoutEffect } from './define-tool.ts';
 import type { ChangeSetServices } from './services.ts';
-
-/** Git runs the programs that its settings name, so a write there would be a command that nobody has approved. */
-const GIT_FOLDER = /(^|[\\/])\.git[. ]*([\\/]|$)/i;
 
 /** The records of one change set, by path key. */
 export type TrackingMap = ReadonlyMap<string, TrackedChange>;
@@ -60,7 +57,7 @@ export async function trackedWrite<Result>(
   services: Partial<ChangeSetServices>,
   writer: () => Promise<Result>,
 ): Promise<{ result: Result; tracking: TrackingMap }> {
-  if (paths.some((path) => GIT_FOLDER.test(path))) throw nothingDoneError('不能通过文件工具修改 Git 内部目录。');
+  for (const path of paths) assertOutsideGitFolder(path);
   if (!canTrack(services)) return { result: await writer(), tracking: new Map() };
   const capture = await withoutEffect(() => services.beginChangeSet(paths));
   let result: Result;

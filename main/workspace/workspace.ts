@@ -2,6 +2,7 @@
 
 export { readWorkspaceFileChunk } from './files/chunked-read.ts';
 export {
+  assertOutsideGitFolder,
   isWithinRoot,
   pathKey,
   resolveExistingWithinRoot,

@@ -1,6 +1,9 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, relative, resolve, sep } from 'node:path';
+import { nothingDoneError } from '../../../contracts/errors.ts';
 import { unlessMissing } from './file-status.ts';
+
+const GIT_FOLDER = /(^|[\\/])\.git[. ]*([\\/]|$)/i;
 
 /** The one containment test. It is lexical: pass real paths to judge links. */
 export function isWithinRoot(root: string, path: string): boolean {
@@ -19,6 +22,11 @@ export function pathKey(path: string, platform: NodeJS.Platform = process.platfo
 
 export function toWorkspacePath(root: string, absolute: string): string {
   return relative(root, absolute).replaceAll('\\', '/') || '.';
+}
+
+/** Git runs the programs that its settings name, so a write there would be a command that nobody has approved. */
+export function assertOutsideGitFolder(path: string): void {
+  if (GIT_FOLDER.test(path)) throw nothingDoneError('不能通过文件工具修改 Git 内部目录。');
 }
 
 /** The absolute path of a candidate that need not exist. Links are not examined. */
@@ -55,8 +63,9 @@ export async function resolveWorkspaceMutationTarget(root: string, candidate: st
     status = await unlessMissing(lstat(nearest));
   }
   if (status.isSymbolicLink()) throw new Error('目标路径包含符号链接，已拒绝变更。');
-  if (!isWithinRoot(realRoot, await realpath(nearest))) {
-    throw new Error('目标路径通过链接指向项目空间之外，已拒绝变更。');
-  }
+  const realNearest = await realpath(nearest);
+  if (!isWithinRoot(realRoot, realNearest)) throw new Error('目标路径通过链接指向项目空间之外，已拒绝变更。');
+  // A cloned project can bring a link that gives the Git folder a harmless name.
+  if (realNearest !== nearest) assertOutsideGitFolder(relative(realRoot, realNearest));
   return target;
 }
