@@ -52,6 +52,8 @@ test('an identity, its tasks, providers and keys come back on a second installat
   await expect.poll(() => avatar.evaluate((image: HTMLImageElement) => image.naturalHeight)).toBe(160);
   first.answerNextDialog([disk]);
   await page.getByRole('button', { name: '选择同步文件夹' }).click();
+  // The connected folder gets a row above the checkboxes, which would move them under a click.
+  await toast(page, '加密同步空间已连接').waitFor();
   await page.getByRole('checkbox', { name: '模型服务' }).uncheck();
   await page.getByRole('checkbox', { name: 'API Key' }).check();
   await expect.poll(async () => (await first.call('getLocalVault')).syncSelection.apiKeys).toBe(true);
