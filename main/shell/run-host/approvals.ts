@@ -51,6 +51,8 @@ function newApproval({ turn }: HostedRun, draft: ApprovalDraft): ApprovalRequest
 /** Puts actions to the user. Whatever reaches this is asked, also under full access. */
 export class Approvals {
   private readonly pendingApprovals = new Map<string, PendingApproval>();
+  /** A page that loads meanwhile sees an approval while it is still being stored; an answer to it waits for that. */
+  private readonly beingStored = new Map<string, Promise<Task>>();
 
   constructor(private readonly parts: ApprovalParts) {}
 
@@ -78,6 +80,7 @@ export class Approvals {
     status: Exclude<ApprovalStatus, 'pending'>,
     decisionSource: ApprovalDecisionSource,
   ): Promise<Task> {
+    if (this.beingStored.has(approvalId)) await this.beingStored.get(approvalId);
     const pending = this.pendingApprovals.get(approvalId);
     if (!pending) throw new Error('该审批已处理、已过期或不存在。');
     this.pendingApprovals.delete(approvalId);
@@ -96,11 +99,14 @@ export class Approvals {
   }
 
   private async ask(run: HostedRun, approval: ApprovalRequest, signal: AbortSignal): Promise<boolean> {
-    const task = await parkRun(this.parts.store, run, (task) => {
+    const parking = parkRun(this.parts.store, run, (task) => {
       if (task.activeRunId !== approval.runId) throw nothingDoneError('当前运行已失效，不能创建审批。');
       task.approvals.push(approval);
       task.status = 'waiting_approval';
     });
+    const stored = parking.finally(() => this.beingStored.delete(approval.id));
+    this.beingStored.set(approval.id, stored);
+    const task = await stored;
     const decision = this.register(run, approval.id, signal);
     emitSnapshot(run, task);
     if (!signal.aborted) this.announce(task, approval);

@@ -28,6 +28,8 @@ function readAnswers(card: UserInputRequest, given: unknown): Record<string, str
 /** The questions of runs in plan mode. A card waits without a time limit. */
 export class QuestionCards {
   private readonly pendingUserInputs = new Map<string, PendingCard>();
+  /** A page that loads meanwhile sees a card while it is still being stored; an answer to it waits for that. */
+  private readonly beingStored = new Map<string, Promise<Task>>();
 
   constructor(private readonly parts: { store: VeskStore; onParked: () => void }) {}
 
@@ -39,7 +41,7 @@ export class QuestionCards {
     if (signal.aborted) throw abortError();
     const { runId, taskId } = run.turn;
     const id = randomUUID();
-    const task = await parkRun(this.parts.store, run, (task) => {
+    const parking = parkRun(this.parts.store, run, (task) => {
       if (task.activeRunId !== runId) throw nothingDoneError('当前运行已失效，不能创建问题卡。');
       const createdAt = new Date().toISOString();
       task.userInputRequests.push({
@@ -53,6 +55,9 @@ export class QuestionCards {
       });
       task.status = 'waiting_input';
     });
+    const stored = parking.finally(() => this.beingStored.delete(id));
+    this.beingStored.set(id, stored);
+    const task = await stored;
     const onAbort = () =>
       unwaited('Failed to expire a question card', this.settleUserInput(id, 'expired', {}, 'run-stopped'));
     return new Promise((release) => {
@@ -74,6 +79,7 @@ export class QuestionCards {
     givenAnswers: unknown,
     decisionSource: UserInputRequest['decisionSource'],
   ): Promise<Task> {
+    if (this.beingStored.has(requestId)) await this.beingStored.get(requestId);
     const { store } = this.parts;
     const cardOf = (task?: Task) => task?.userInputRequests.find(({ id }) => id === requestId);
     const pending = this.pendingUserInputs.get(requestId);
