@@ -115,7 +115,7 @@ describe.each(['/bin/bash', '/bin/zsh'])('%s', (shell) => {
   });
 
   testWithShell('gives commands up while the shell is slow to start, and never runs them later', async () => {
-    const { run, home, root, inspect } = openTerminal(shell);
+    const { run, home, root, workspace, inspect } = openTerminal(shell);
     const sent = (word: string) =>
       vi.waitFor(async () => expect((await inspect()).activeCommand).toContain(word), PATIENCE);
     // Deaf to Ctrl-C, so what is typed meanwhile stays in the terminal.
@@ -137,7 +137,9 @@ describe.each(['/bin/bash', '/bin/zsh'])('%s', (shell) => {
     await sent('等到了');
     writeFileSync(join(home, 'go'), '');
     await patient;
-    expect((await run('cat log')).stdout.trim()).toBe('等到了');
+    // One more command, so that every line that was still waiting in the terminal has been read.
+    await run('true');
+    expect(readFileSync(join(workspace, 'log'), 'utf8')).toBe('等到了\n');
   });
 
   testWithShell('takes its program, its queue and its files along when it is removed', async () => {
