@@ -29,6 +29,8 @@ export interface NativeShellSpec {
   sourceActiveScript: string;
 }
 
+export const POSIX_SOURCING_LINE = '. "$QUILLFEN_TERMINAL_SCRIPT"\r';
+
 const WINDOWS_SHELL: NativeShellSpec = {
   executable: 'powershell.exe',
   interactiveArguments: ['-NoLogo', '-NoProfile', '-NoExit', '-ExecutionPolicy', 'Bypass', '-Command'],
@@ -56,7 +58,7 @@ export function nativeShellSpec(platform: Platform = process.platform, env = pro
     commandArguments: (command) => ['-lc', command],
     label,
     scriptExtension: '.sh',
-    sourceActiveScript: '. "$QUILLFEN_TERMINAL_SCRIPT"\r',
+    sourceActiveScript: POSIX_SOURCING_LINE,
   };
 }
 

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'no
 import { join } from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { TerminalEvent } from '../../contracts/terminal.ts';
+import { POSIX_SOURCING_LINE } from '../base/platform.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { TerminalSessionManager } from './terminal.ts';
 
@@ -140,6 +141,16 @@ describe.each(['/bin/bash', '/bin/zsh'])('%s', (shell) => {
     // One more command, so that every line that was still waiting in the terminal has been read.
     await run('true');
     expect(readFileSync(join(workspace, 'log'), 'utf8')).toBe('等到了\n');
+  });
+
+  testWithShell('leaves a sourcing line that is echoed while the command runs out of its output', async () => {
+    const { manager, run, printed, workspace } = openTerminal(shell);
+    const command = run('echo "开"始; until [ -e go ]; do sleep 0.05; done; echo 结束');
+    await printed('开始\r\n');
+    manager.write(TASK, `${POSIX_SOURCING_LINE}# 已回显\r`);
+    await printed('已回显');
+    writeFileSync(join(workspace, 'go'), '');
+    expect((await command).stdout.trim()).toBe('开始\r\n# 已回显\r\n结束');
   });
 
   testWithShell('takes its program, its queue and its files along when it is removed', async () => {

@@ -1,8 +1,11 @@
+import { POSIX_SOURCING_LINE } from '../../base/platform.ts';
 import { donePrefix, startMark } from './command-script.ts';
 import { TerminalTextStream } from './terminal-text.ts';
 
 const MAX_PRELUDE_CHARS = 16_384;
 const MAX_MARKER_CHARS = 16_384;
+/** A withdrawn command's sourcing line may start this command, whose own line is then echoed after the start mark. */
+const LATE_ECHO = `${POSIX_SOURCING_LINE}\n`;
 
 export interface DoneMarker {
   code: number;
@@ -31,6 +34,7 @@ export class MarkerScanner {
   push(chunk: string): { output: string; marker?: DoneMarker } {
     this.unscanned += chunk;
     if (!this.hasStarted && !this.skipPrelude()) return { output: '' };
+    this.unscanned = this.unscanned.replace(LATE_ECHO, '');
     const { unscanned } = this;
     const found = this.done.exec(unscanned);
     const end = found?.index ?? this.possibleMarkerStart();
