@@ -52,3 +52,16 @@ export interface VaultState {
 export const MAX_DISPLAY_NAME_LENGTH = 60;
 /** As typed, with whatever separators. */
 export const MAX_RECOVERY_KEY_LENGTH = 200;
+
+/** The vault of a computer on which no identity was made yet. */
+export function unconfiguredVaultState(platform: string): VaultState {
+  return {
+    device: { id: 'local', name: '此电脑', platform },
+    medium: 'local',
+    phase: 'unconfigured',
+    encrypted: false,
+    storageLabel: '尚未创建本地身份',
+    pendingChanges: 0,
+    syncSelection: DEFAULT_VAULT_SYNC_SELECTION,
+  };
+}

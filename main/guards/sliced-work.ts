@@ -21,3 +21,13 @@ export async function finishInSlices<Result>(work: SlicedWork<Result>): Promise<
     sliceEnd = performance.now() + SLICE_MS;
   }
 }
+
+export function forEachInSlices<Item>(items: Iterable<Item>, step: (item: Item) => unknown): Promise<void> {
+  function* steps(): SlicedWork<void> {
+    for (const item of items) {
+      step(item);
+      yield;
+    }
+  }
+  return finishInSlices(steps());
+}

@@ -1,7 +1,7 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Task, TaskSearchResult } from '../../../contracts/task.ts';
 import { asText, clamp, distinct } from '../../../contracts/values.ts';
 import { createSerialQueue } from '../../base/serial-queue.ts';
+import { finishInSlices, type SlicedWork } from '../../guards/sliced-work.ts';
 import { collapseSpace, withoutAbsent } from '../stored-values.ts';
 import { byLatestUpdate } from './task-list.ts';
 
@@ -13,7 +13,6 @@ const DEFAULT_LIMIT = 30;
 const MAX_LIMIT = 100;
 const PREVIEW_LEAD_LENGTH = 52;
 const PREVIEW_LENGTH = 176;
-const INDEXING_SLICE_MS = 8;
 
 const KIND_WEIGHTS: Record<MatchKind, number> = {
   title: 120,
@@ -116,21 +115,7 @@ export class TaskSearchIndex {
 
   /** Prepares the texts in slices, so that the first search of a large store doesn't hold the event loop. */
   prepare(tasks: readonly Task[]): Promise<void> {
-    return this.preparations(async () => {
-      let sliceStart = performance.now();
-      for (const task of tasks.filter((candidate) => !candidate.collaboration && !this.entries.has(candidate))) {
-        this.taskInPreparation = task;
-        const segments: Segment[] = [];
-        for (const source of sourcesOf(task)) {
-          segments.push(toSegment(source));
-          if (performance.now() - sliceStart < INDEXING_SLICE_MS) continue;
-          await nextTurn();
-          sliceStart = performance.now();
-        }
-        if (this.taskInPreparation === task) this.entries.set(task, segments);
-        this.taskInPreparation = undefined;
-      }
-    });
+    return this.preparations(() => finishInSlices(this.prepareEach(tasks)));
   }
 
   search(tasks: readonly Task[], text: string, limit = DEFAULT_LIMIT): TaskSearchResult[] {
@@ -140,6 +125,19 @@ export class TaskSearchIndex {
       .flatMap((task) => (query.tokens.length > 0 ? this.find(task, query) : listed(task)))
       .sort((a, b) => b.score - a.score || byLatestUpdate(a, b))
       .slice(0, clamp(Math.floor(limit) || DEFAULT_LIMIT, 1, MAX_LIMIT));
+  }
+
+  private *prepareEach(tasks: readonly Task[]): SlicedWork<void> {
+    for (const task of tasks.filter((candidate) => !candidate.collaboration && !this.entries.has(candidate))) {
+      this.taskInPreparation = task;
+      const segments: Segment[] = [];
+      for (const source of sourcesOf(task)) {
+        segments.push(toSegment(source));
+        yield;
+      }
+      if (this.taskInPreparation === task) this.entries.set(task, segments);
+      this.taskInPreparation = undefined;
+    }
   }
 
   private find(task: Task, query: Query): TaskSearchResult[] {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { CompactionRecord, Task, TaskMessage } from '../../../contracts/task.ts';
-import { DEFAULT_VAULT_SYNC_SELECTION, type VaultState } from '../../../contracts/vault.ts';
+import { unconfiguredVaultState } from '../../../contracts/vault.ts';
 import { now } from '../store.ts';
 
 export function message(id: string, role: TaskMessage['role'], fields: Partial<TaskMessage> = {}): TaskMessage {
@@ -44,12 +44,4 @@ export function addConversation(task: Task, bytes: number): void {
   }
 }
 
-export const unconfiguredVault: VaultState = {
-  device: { id: 'local', name: '此电脑', platform: 'Linux' },
-  medium: 'local',
-  phase: 'unconfigured',
-  encrypted: false,
-  storageLabel: '尚未创建本地身份',
-  pendingChanges: 0,
-  syncSelection: DEFAULT_VAULT_SYNC_SELECTION,
-};
+export const unconfiguredVault = unconfiguredVaultState('Linux');

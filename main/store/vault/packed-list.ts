@@ -1,6 +1,6 @@
 // How a long list crosses between main and the worker without holding the event loop.
 
-import { forEachInSlices } from '../in-slices.ts';
+import { forEachInSlices } from '../../guards/sliced-work.ts';
 
 /** The JSON texts of a list's items one after another, in memory that another thread reads without a copy. */
 export interface PackedList {

@@ -12,6 +12,7 @@ import {
 import { isActiveStatus, type Task } from '../../../contracts/task.ts';
 import { asList, asRecord, isOneOf, isRecord, type JsonObject, trimmedText } from '../../../contracts/values.ts';
 import type { SecretStore } from '../../base/secret-store.ts';
+import { forEachInSlices } from '../../guards/sliced-work.ts';
 import { copyJson } from '../copy-json.ts';
 import { isUntouchedSample } from '../document/fresh-data.ts';
 import type { StoreData } from '../document/store-data.ts';
@@ -21,7 +22,6 @@ import { findProvider } from '../settings/provider-keys.ts';
 import { MAX_MODEL_ID_LENGTH, readProvider } from '../settings/read-providers.ts';
 import { readShortcutOverrides } from '../settings/read-settings.ts';
 import { filledText, readRecords } from '../stored-values.ts';
-import { forEachInSlices } from '../in-slices.ts';
 import { normalizeProfessionalProfile } from '../tasks/professional-profile.ts';
 import { readTask } from '../tasks/read-task.ts';
 import { interruptRun } from '../tasks/run-recovery.ts';

@@ -1,18 +1,10 @@
 import type { PublicSettings } from '../../../contracts/settings.ts';
-import { DEFAULT_VAULT_SYNC_SELECTION, type VaultState } from '../../../contracts/vault.ts';
+import { unconfiguredVaultState } from '../../../contracts/vault.ts';
 import { platformName, professionalProfiles } from '../../kit/kit.ts';
 import type { ShellState } from './shell-state.ts';
 import { loadStoredState } from './stored-state.ts';
 
-export const defaultVaultState: VaultState = {
-  device: { id: 'local', name: '此电脑', platform: platformName },
-  medium: 'local',
-  phase: 'unconfigured',
-  encrypted: false,
-  storageLabel: '尚未创建本地身份',
-  pendingChanges: 0,
-  syncSelection: DEFAULT_VAULT_SYNC_SELECTION,
-};
+export const defaultVaultState = unconfiguredVaultState(platformName);
 
 export const emptySettings: PublicSettings = {
   activeProviderId: '',
