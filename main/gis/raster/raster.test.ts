@@ -37,13 +37,18 @@ function near(figures: Record<string, number>, digits: number) {
 
 describe('reading', () => {
   const read = (bytes: Uint8Array, band?: number) => readRaster(temporaryFolder({ 'in.tif': bytes }), 'in.tif', band);
+  const noise = (column: number, row: number) => (column * 7919 + row * row * 104_729) % 2039;
   const encodings = readdirSync(join(import.meta.dirname, '../fixtures/encodings')).filter(
     (name) => name !== 'jpeg.tif',
   );
 
   test.each(encodings)('%s has the values that GDAL wrote', async (name) => {
-    const expected = gridOf(40, 30, (column, row) => (column * 7919 + row * row * 104_729) % 2039).flat();
-    expect((await read(fixture(`encodings/${name}`), 2)).values).toEqual(expected);
+    expect((await read(fixture(`encodings/${name}`), 2)).values).toEqual(gridOf(40, 30, noise).flat());
+  });
+
+  test('the missing pixels of LERC are not read as zero', async () => {
+    const expected = gridOf(40, 30, (column, row) => (column < 16 || column === row ? Number.NaN : noise(column, row)));
+    expect((await read(fixture('lerc-gaps.tif'))).values).toEqual(expected.flat());
   });
 
   test('JPEG bands are red, green and blue', async () => {

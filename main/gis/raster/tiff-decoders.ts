@@ -1,4 +1,4 @@
-// Decoders that the GeoTIFF reader lacks, or has only in a slow and unbounded form.
+// Decoders that the GeoTIFF reader lacks, or has only in a slow, unbounded or faulty form.
 
 import { constants, inflateSync } from 'node:zlib';
 import { decodeLzw } from './lzw.ts';
@@ -20,6 +20,7 @@ export interface TiffDirectory {
   TileOffsets?: ArrayLike<number>;
   TileByteCounts?: ArrayLike<number>;
   JPEGTables?: ArrayLike<number>;
+  LercParameters?: ArrayLike<number>;
   ModelPixelScale?: ArrayLike<number>;
   ModelTiepoint?: ArrayLike<number>;
   ModelTransformation?: ArrayLike<number>;
@@ -30,9 +31,12 @@ export interface TiffDirectory {
 }
 
 type Decode = (block: Uint8Array, maximumBytes: number) => Uint8Array;
+type DecodeBlock = (block: Uint8Array, maximumBytes: number, directory: TiffDirectory) => Uint8Array;
 
 export const SEPARATE_PLANES = 2;
-const [LZW, DEFLATE, OLD_DEFLATE, PACK_BITS, ZSTD] = [5, 8, 32946, 32773, 50000];
+export const JPEG = 7;
+const [LZW, DEFLATE, OLD_DEFLATE, PACK_BITS, LERC, ZSTD] = [5, 8, 32946, 32773, 34887, 50000];
+const LERC_HEADER_ROOM = 4096;
 
 /** What one tile or strip holds once it is unpacked. Without this bound a megabyte can unfold to a gigabyte. */
 function blockBytes(directory: TiffDirectory): number {
@@ -74,22 +78,31 @@ async function loadZstd(): Promise<Decode> {
   return (block, maximumBytes) => zstd.decode(block, maximumBytes);
 }
 
+async function loadLerc(): Promise<DecodeBlock> {
+  const [{ decodeLerc }, unpackZstd] = await Promise.all([import('./lerc.ts'), loadZstd()]);
+  return (block, maximumBytes, { LercParameters }) => {
+    // The second parameter names a compression around LERC's own, which can be larger than the pixels themselves.
+    const unpack = [undefined, inflate, unpackZstd][LercParameters?.[1] ?? 0];
+    return decodeLerc(unpack?.(block, 2 * maximumBytes + LERC_HEADER_ROOM) ?? block, maximumBytes);
+  };
+}
+
 /** Call it in each thread that reads GeoTIFFs, before it does. */
 export async function registerTiffDecoders(): Promise<void> {
   const { addDecoder, BaseDecoder } = await import('geotiff');
-  const register = (compressions: number[], load: () => Decode | Promise<Decode>) =>
+  const register = (compressions: number[], load: () => DecodeBlock | Promise<DecodeBlock>) =>
     addDecoder(compressions, async () => {
       const decode = await load();
       return class extends BaseDecoder {
         private readonly maximumBytes: number;
 
-        constructor(directory: TiffDirectory) {
+        constructor(private readonly directory: TiffDirectory) {
           super();
           this.maximumBytes = blockBytes(directory);
         }
 
         decodeBlock(block: ArrayBuffer): ArrayBufferLike {
-          const bytes = decode(new Uint8Array(block), this.maximumBytes);
+          const bytes = decode(new Uint8Array(block), this.maximumBytes, this.directory);
           return bytes.length === bytes.buffer.byteLength ? bytes.buffer : new Uint8Array(bytes).buffer;
         }
       };
@@ -97,5 +110,6 @@ export async function registerTiffDecoders(): Promise<void> {
   register([LZW], () => decodeLzw);
   register([DEFLATE, OLD_DEFLATE], () => inflate);
   register([PACK_BITS], () => unpackBits);
+  register([LERC], loadLerc);
   register([ZSTD], loadZstd);
 }

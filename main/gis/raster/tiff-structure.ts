@@ -4,7 +4,7 @@
 import { readSync } from 'node:fs';
 import type { GeoTIFFImage } from 'geotiff';
 import { GEO_KEY_DIRECTORY_TAG } from './geo-keys.ts';
-import { SEPARATE_PLANES, type TiffDirectory } from './tiff-decoders.ts';
+import { JPEG, SEPARATE_PLANES, type TiffDirectory } from './tiff-decoders.ts';
 
 /** Enough for the offsets and lengths of two million tiles. */
 const MAX_TAG_BYTES = 32 * 1024 * 1024;
@@ -13,6 +13,7 @@ const MAX_IMAGES = 65_536;
 const MAX_SIDE_PIXELS = 4_000_000;
 /** One row of tiles, or one strip, is held unpacked at a time. */
 const MAX_TILE_ROW_BYTES = 2 ** 31;
+const MIN_JPEG_ROWS = 256;
 const JPEG_FRAMES = [0xffc0, 0xffc1, 0xffc2];
 const [JPEG_QUANTIZATION, JPEG_APPLICATION] = [0xffdb, 0xffe0];
 const SHORT = 3;
@@ -91,7 +92,7 @@ export function checkBlockLayout(image: GeoTIFFImage): void {
 }
 
 /** A JPEG block states a size of its own, which the decoder allocates before it reads a pixel. */
-export function checkJpegFrames(jpeg: Uint8Array, maximumPixels: number): void {
+function checkJpegFrames(jpeg: Uint8Array, maximumPixels: number): void {
   const shortAt = (at: number) => (jpeg[at] ?? 0) * 256 + (jpeg[at + 1] ?? 0);
   for (let at = jpeg.indexOf(0xff); at >= 0; at = jpeg.indexOf(0xff, at + 1)) {
     const marker = shortAt(at);
@@ -99,4 +100,22 @@ export function checkJpegFrames(jpeg: Uint8Array, maximumPixels: number): void {
     // Tables and application data can hold any bytes, also those of a marker.
     if (marker === JPEG_QUANTIZATION || (marker >= JPEG_APPLICATION && marker < 0xffff)) at += 1 + shortAt(at + 2);
   }
+}
+
+/** The decoder of an image's blocks. The ones that are registered for other compressions than JPEG bound themselves. */
+export async function boundedDecoder(image: GeoTIFFImage) {
+  const directory: TiffDirectory = image.fileDirectory;
+  const { getDecoder } = await import('geotiff');
+  if (directory.Compression !== JPEG) return getDecoder(directory);
+  // A last strip may be coded at the full height of a strip, even where the whole image is lower.
+  const rows = Math.max(image.getTileHeight(), MIN_JPEG_ROWS);
+  const check = (jpeg: Uint8Array) => checkJpegFrames(jpeg, image.getTileWidth() * rows);
+  check(Uint8Array.from(directory.JPEGTables ?? []));
+  const decoder = await getDecoder(directory);
+  const decodeBlock = decoder.decodeBlock.bind(decoder);
+  decoder.decodeBlock = (block: ArrayBuffer) => {
+    check(new Uint8Array(block));
+    return decodeBlock(block);
+  };
+  return decoder;
 }

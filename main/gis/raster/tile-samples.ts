@@ -3,13 +3,11 @@
 
 import type { GeoTIFFImage } from 'geotiff';
 import { clamp } from '../../../contracts/values.ts';
-import { SEPARATE_PLANES, type TiffDirectory } from './tiff-decoders.ts';
-import { checkBlockLayout, checkJpegFrames } from './tiff-structure.ts';
+import { JPEG, SEPARATE_PLANES, type TiffDirectory } from './tiff-decoders.ts';
+import { boundedDecoder, checkBlockLayout } from './tiff-structure.ts';
 
 const FLOAT_FORMAT = 3;
 const FLOAT_PREDICTOR = 3;
-const JPEG = 7;
-const MIN_JPEG_ROWS = 256;
 const YCBCR = 6;
 const BYTE_SWAPS = { 16: 'swap16', 32: 'swap32', 64: 'swap64' } as const;
 
@@ -59,7 +57,7 @@ function sampleView(image: GeoTIFFImage, directory: TiffDirectory): (block: Arra
 
 /** The file's decoder, with its samples in this machine's byte order before a predictor sums them up. */
 async function nativeOrderDecoder(image: GeoTIFFImage, directory: TiffDirectory) {
-  const decoder = await (await import('geotiff')).getDecoder(directory);
+  const decoder = await boundedDecoder(image);
   const swap = Object.entries(BYTE_SWAPS).find(([bits]) => Number(bits) === image.getBitsPerSample())?.[1];
   if (image.littleEndian || !swap || directory.Predictor === FLOAT_PREDICTOR) return decoder;
   const decodeBlock = decoder.decodeBlock.bind(decoder);
@@ -67,25 +65,11 @@ async function nativeOrderDecoder(image: GeoTIFFImage, directory: TiffDirectory)
   return decoder;
 }
 
-async function boundedJpegDecoder(image: GeoTIFFImage, directory: TiffDirectory) {
-  // A last strip may be coded at the full height of a strip, even where the whole image is lower.
-  const rows = Math.max(image.getTileHeight(), MIN_JPEG_ROWS);
-  const check = (jpeg: Uint8Array) => checkJpegFrames(jpeg, image.getTileWidth() * rows);
-  check(Uint8Array.from(directory.JPEGTables ?? []));
-  const decoder = await nativeOrderDecoder(image, directory);
-  const decodeBlock = decoder.decodeBlock.bind(decoder);
-  decoder.decodeBlock = (block: ArrayBuffer) => {
-    check(new Uint8Array(block));
-    return decodeBlock(block);
-  };
-  return decoder;
-}
-
 export async function createTileReader(image: GeoTIFFImage, fileBytes: number): Promise<TileReader> {
   const directory: TiffDirectory = image.fileDirectory;
   const view = sampleView(image, directory);
   checkBlockLayout(image);
-  const decoder = await (directory.Compression === JPEG ? boundedJpegDecoder : nativeOrderDecoder)(image, directory);
+  const decoder = await nativeOrderDecoder(image, directory);
   const interleavedBands = directory.PlanarConfiguration === SEPARATE_PLANES ? 1 : image.getSamplesPerPixel();
   const [tileWidth, tileHeight, height] = [image.getTileWidth(), image.getTileHeight(), image.getHeight()];
   const [across, down] = [Math.ceil(image.getWidth() / tileWidth), Math.ceil(height / tileHeight)];
