@@ -1,10 +1,11 @@
-import { createCanvas, loadImage } from '@napi-rs/canvas';
+import { createCanvas } from '@napi-rs/canvas';
+import { decodeImage } from '../base/decode-image.ts';
 import { serveWorker } from '../base/worker-call.ts';
 
 const functions = {
   /** No model service takes BMP. The picture is never enlarged. */
   async convertToPng({ bytes, maxDimension }: { bytes: Uint8Array; maxDimension: number }): Promise<string> {
-    const image = await loadImage(Buffer.from(bytes));
+    const image = await decodeImage(Buffer.from(bytes));
     const scale = Math.min(1, maxDimension / image.width, maxDimension / image.height);
     const scaled = (length: number) => Math.max(1, Math.round(length * scale));
     const canvas = createCanvas(scaled(image.width), scaled(image.height));

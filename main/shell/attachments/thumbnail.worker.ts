@@ -1,8 +1,9 @@
 import { open, readFile } from 'node:fs/promises';
-import { type Canvas, createCanvas, ImageData, loadImage } from '@napi-rs/canvas';
+import { type Canvas, createCanvas, ImageData } from '@napi-rs/canvas';
+import { decodeImage } from '../../base/decode-image.ts';
 import { serveWorker } from '../../base/worker-call.ts';
 import { registerTiffDecoders } from '../../gis/raster/tiff-decoders.ts';
-import { checkBlockLayout, checkDirectories, checkImageSize } from '../../gis/raster/tiff-structure.ts';
+import { boundedDecoder, checkBlockLayout, checkDirectories, checkImageSize } from '../../gis/raster/tiff-structure.ts';
 
 const MAX_SIDE = 320;
 
@@ -12,7 +13,7 @@ function thumbnailCanvas(width: number, height: number): Canvas {
 }
 
 async function drawImage(file: string): Promise<Canvas> {
-  const image = await loadImage(await readFile(file));
+  const image = await decodeImage(await readFile(file));
   const canvas = thumbnailCanvas(image.width, image.height);
   const context = canvas.getContext('2d');
   context.imageSmoothingQuality = 'high';
@@ -42,6 +43,7 @@ async function drawTiff(file: string): Promise<Canvas> {
     const samples = (await image.readRGB({
       width,
       height,
+      pool: await boundedDecoder(image),
       interleave: true,
       resampleMethod: 'bilinear',
     })) as ArrayLike<number>;

@@ -1,10 +1,11 @@
 // The part of a recognition that runs in the worker: from the bytes of a file to the text of its pages.
 
-import { type Canvas, loadImage } from '@napi-rs/canvas';
+import type { Canvas } from '@napi-rs/canvas';
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import type { Block } from 'tesseract.js';
 import { isFiniteNumber } from '../../../contracts/values.ts';
 import type { ItemRange } from '../../../contracts/workspace.ts';
+import { decodeImage } from '../../base/decode-image.ts';
 import { rangeWithin } from '../documents/reading.ts';
 import { pagePainter, whiteCanvas } from '../pdf/page-images.ts';
 import { pageTextItems, type PdfTextItem, withPdf } from '../pdf/pdf-document.ts';
@@ -63,7 +64,7 @@ async function recognizeImage({ bytes, range, settings }: RecognitionJob, runOcr
   const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   // The decoder takes a PNG that was cut short without complaint, and half a page would pass for the whole.
   if (file.toString('latin1', 1, 4) === 'PNG' && !file.includes('IEND')) throw new Error('图片文件不完整，无法识别。');
-  const image = await loadImage(file);
+  const image = await decodeImage(file);
   const scale = Math.min(settings.dpi / IMAGE_DPI, MAX_DIMENSION / image.width, MAX_DIMENSION / image.height);
   const scaled = (side: number) => Math.max(1, Math.round(side * scale));
   const canvas = whiteCanvas(scaled(image.width), scaled(image.height));
