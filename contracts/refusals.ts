@@ -26,6 +26,7 @@ export const refusals = {
   toolNotAllowed: (tool: string) => `协作子任务无权调用工具：${tool}。`,
   unknownTool: (tool: string) => `${marks.unknownTool}：${tool}`,
   argumentsNotObject: (tool: string) => `工具 ${tool} 的${marks.argumentsNotObject}。`,
+  argumentsCutOff: () => '输出达到上限，参数不完整，本次调用没有执行。请把内容分成几次写入。',
   identicalCall: (tool: string, limit: number) =>
     `检测到工具 ${tool} 使用${marks.identicalCall}超过 ${limit} 次；已停止重复执行并要求模型基于现有结果收敛答复。`,
   toolBlocked: (tool: string) => `工具 ${tool} 已因本轮连续同类失败停止重试。请改用附件或项目内建读取工具。`,

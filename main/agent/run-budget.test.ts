@@ -49,6 +49,14 @@ test.each<[RunBudgetLimit, Partial<RunBudgetLimits>, (budget: RunBudget) => void
   expect(budget.snapshot()).toMatchObject({ ...counted, exhausted: limit });
 });
 
+test('a reply whose service reports nothing is charged by estimate, for the cost alone', () => {
+  const usage = { estimate: { inputTokens: 600_000, outputTokens: 0 } };
+  const { budget } = budgetWith({ maxCostUsd: 1, inputUsdPerMillionTokens: 1 });
+  budget.recordModelUsage(usage);
+  expect(budget.snapshot()).toMatchObject({ inputTokens: 0, estimatedCostUsd: 0.6 });
+  expect(() => budget.recordModelUsage(usage)).toThrow(expect.objectContaining({ limit: 'cost' }));
+});
+
 test('the clock stands while the user is asked, even when the question fails', async () => {
   const { budget, clock } = budgetWith();
   const question = budget.withClockStopped(async () => {

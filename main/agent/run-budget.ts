@@ -4,6 +4,7 @@ import {
   MIN_CONTEXT_BUDGET_TOKENS,
 } from '../../contracts/settings.ts';
 import { clamp } from '../../contracts/values.ts';
+import type { TokenUsage } from '../providers/providers.ts';
 
 const MINUTE_MS = 60_000;
 const MIB = 1024 * 1024;
@@ -168,16 +169,16 @@ export class RunBudget {
     this.admit('subtasks', count, this.limits.maxSubtasks, 'subtasks');
   }
 
-  recordModelUsage(usage?: { inputTokens?: number; outputTokens?: number }): void {
+  /** An estimate counts only as cost: against the token limits it would end long runs that are well within them. */
+  recordModelUsage(usage: TokenUsage = {}): void {
     this.assertWallClock();
     const { limits, used } = this;
-    const input = amountOf(usage?.inputTokens);
-    const output = amountOf(usage?.outputTokens);
-    used.inputTokens += Math.round(input);
-    used.outputTokens += Math.round(output);
+    used.inputTokens += Math.round(amountOf(usage.inputTokens));
+    used.outputTokens += Math.round(amountOf(usage.outputTokens));
+    const priced = (this.activeCostLimit() !== undefined && usage.estimate) || usage;
     used.estimatedCostUsd +=
-      (input / MILLION) * (limits.inputUsdPerMillionTokens ?? 0) +
-      (output / MILLION) * (limits.outputUsdPerMillionTokens ?? 0);
+      (amountOf(priced.inputTokens) / MILLION) * (limits.inputUsdPerMillionTokens ?? 0) +
+      (amountOf(priced.outputTokens) / MILLION) * (limits.outputUsdPerMillionTokens ?? 0);
     if (used.inputTokens > limits.maxInputTokens) this.fail('input-tokens');
     if (used.outputTokens > limits.maxOutputTokens) this.fail('output-tokens');
     if (used.estimatedCostUsd > (this.activeCostLimit() ?? Infinity)) this.fail('cost');

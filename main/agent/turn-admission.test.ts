@@ -129,14 +129,18 @@ describe('starting', () => {
     await expect(prepareQueuedAgentTurn(store, id)).rejects.toThrow('排队任务不存在、已取消或已开始执行。');
   });
 
-  test('a conversation beyond its budget is refused', async () => {
-    const { store, id } = await openTask((task) =>
-      Object.assign(task.agentPreferences, { contextBudgetTokens: 16_000 }),
-    );
-    await queueAgentTurn(store, id, '土'.repeat(4_000));
-    await expect(prepareQueuedAgentTurn(store, id)).rejects.toThrow(
-      '估算上下文 16,207 tokens，已达到本轮 16,000 token 预算',
-    );
+  test.each([
+    ['a conversation beyond its budget', 16_000, 4_000, '估算上下文 16,207 tokens，已达到本轮 16,000 token 预算'],
+    [
+      'a budget that no request fits into',
+      8_000,
+      1,
+      '上下文预算 8,000 tokens 放不下系统指令和工具说明，请调到 16,000 以上。',
+    ],
+  ])('%s is refused', async (_case, contextBudgetTokens, length, message) => {
+    const { store, id } = await openTask((task) => Object.assign(task.agentPreferences, { contextBudgetTokens }));
+    await queueAgentTurn(store, id, '土'.repeat(length));
+    await expect(prepareQueuedAgentTurn(store, id)).rejects.toThrow(message);
   });
 
   test('a direct turn runs at once, without a queue record', async () => {

@@ -90,6 +90,10 @@ function assertContextFits(
 ): void {
   const metrics = inspectContextMetrics(task, contextBudgetTokens, `${projectInstructions}\n${skillContext}`);
   if (metrics.status !== 'overflow') return;
+  if (inspectContextMetrics({ messages: [] }, contextBudgetTokens).status === 'overflow') {
+    const budget = groupedDigits(metrics.budgetTokens);
+    throw new Error(`上下文预算 ${budget} tokens 放不下系统指令和工具说明，请调到 16,000 以上。`);
+  }
   throw new Error(
     `当前任务估算上下文 ${groupedDigits(metrics.estimatedTokens)} tokens，已达到本轮 ${groupedDigits(metrics.budgetTokens)} token 预算。请先使用 /compact 压缩早期上下文，或调整任务预算。`,
   );

@@ -1,9 +1,10 @@
 import { createCanvas } from '@napi-rs/canvas';
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { AgentEvent } from '../../contracts/run.ts';
-import type { ProviderInput } from '../../contracts/settings.ts';
+import type { ProviderInput, ProviderProtocol } from '../../contracts/settings.ts';
 import type { AttachmentRecord } from '../../contracts/task.ts';
-import { createGate } from '../testing/model-service.ts';
+import { createGate, type Reply } from '../testing/model-service.ts';
+import { serviceRefusal } from '../testing/service-rules.ts';
 import { openTestStore } from '../testing/test-store.ts';
 import { executeAgentTurn, prepareAgentTurn, runAgentTurn } from './agent.ts';
 import { call, calls, openEngine, read, scriptedModel, write } from './testing/test-engine.ts';
@@ -17,6 +18,7 @@ const BACKUP: Partial<ProviderInput> = {
   visionTransport: 'native',
   contextBudgetTokens: 2_000_000,
 };
+const AWS_KEY = JSON.stringify({ accessKeyId: 'id', secretAccessKey: 'secret', region: 'us-east-1' });
 const endings = (events: AgentEvent[]) =>
   events.map(({ type }) => type).filter((type) => type !== 'snapshot' && type !== 'message-delta');
 
@@ -84,6 +86,18 @@ describe('a provider that fails', () => {
     expect(task.lastRun?.providerName).toBe('备用模型');
   });
 
+  test.each([BUSY, { status: 401, body: 'no' }])(
+    'is the one that the user reads of when no backup answers',
+    async (last) => {
+      const { run, store } = await openEngine();
+      const backup = await scriptedModel(Array<Reply>(3).fill(last));
+      await store.saveProvider(backup.providerInput(BACKUP));
+      await store.saveSettings({ autoFailover: true });
+      const { task } = await run('你好', [{ status: 429 }]);
+      expect(task.lastError?.message).toMatch(/^脚本模型 请求失败（429）/);
+    },
+  );
+
   test.each([
     { when: 'it refuses the key', replies: [{ status: 401, body: 'no' }], retryable: false },
     { when: 'a tool has already run', replies: [calls(read('a.md')), BUSY], retryable: true },
@@ -93,6 +107,35 @@ describe('a provider that fails', () => {
     expect(model.requests).toHaveLength(replies.length);
     expect(task).toMatchObject({ status: 'failed', lastError: { retryable } });
     expect(endings(events)).toEqual(['failed']);
+  });
+});
+
+describe('a service that refuses what it may', () => {
+  test.each<[ProviderProtocol, string]>([
+    ['openai-compatible', 'gpt-4.1'],
+    ['openai-responses', 'gpt-5'],
+    ['anthropic', 'claude-sonnet-4-5'],
+    ['bedrock', 'us.anthropic.claude-sonnet-4-5-20250929-v1:0'],
+    ['google', 'gemini-3-pro'],
+    ['ollama', 'qwen3'],
+    ['cohere', 'command-a'],
+  ])('%s carries a run with tools to its end', async (protocol, model) => {
+    vi.stubEnv('QUILLFEN_MAX_RUN_MODEL_REQUESTS', '3');
+    const {
+      run,
+      store,
+      taskId,
+      model: service,
+    } = await openEngine({
+      files: { 'a.md': '甲', 'b.md': '乙' },
+      provider: { protocol, model, selectedModels: [model], apiKey: AWS_KEY },
+    });
+    await store.updateTaskAgentPreferences(taskId, { reasoningEffort: 'high', verbosity: 'low' });
+    const replies = [calls(read('a.md')), calls(read('b.md')), '两个文件分别写着甲和乙。'];
+    service.answerWith((request) => serviceRefusal(request) ?? replies.shift() ?? '');
+    const { task, answer, labels } = await run('读取 a.md 和 b.md', []);
+    expect(labels.includes('调整模型原生能力参数')).toBe(protocol === 'openai-compatible');
+    expect([task.lastError, task.status, answer]).toEqual([undefined, 'completed', '两个文件分别写着甲和乙。']);
   });
 });
 

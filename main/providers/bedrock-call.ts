@@ -6,6 +6,7 @@ import { streamBedrockConverse } from './aws-bedrock.ts';
 import { type BedrockConverseResult, streamExceptionStatus } from './bedrock-stream.ts';
 import {
   callResult,
+  emptyReplyError,
   holdsActions,
   type ModelCall,
   nativeTools,
@@ -13,6 +14,7 @@ import {
   systemText,
 } from './model-call.ts';
 import { isNativeReasoningRejection } from './model-capabilities.ts';
+import { isCacheMarkRefusal } from './prompt-cache-support.ts';
 import { ProviderRequestError, providerErrorMessage, providerFailureIsRetryable } from './provider-errors.ts';
 import type { ProviderStreamResult } from './stream-types.ts';
 
@@ -22,7 +24,7 @@ interface Failure {
 }
 type Outcome = BedrockConverseResult | Failure;
 
-const failed = (outcome: Outcome) => 'detail' in outcome;
+const failed = (outcome: Outcome): outcome is Failure => 'detail' in outcome;
 
 function describeFailure(error: unknown): Failure {
   const message = errorMessage(error);
@@ -45,6 +47,7 @@ async function send(call: ModelCall, additionalModelRequestFields?: JsonObject):
       messages: call.items,
       system: systemText(call),
       tools: nativeTools(call),
+      marksCache: call.marksCache && !call.refused.has('cache'),
       additionalModelRequestFields,
       signal,
       onDelta,
@@ -55,19 +58,28 @@ async function send(call: ModelCall, additionalModelRequestFields?: JsonObject):
   }
 }
 
+/** Gives up what the service refuses, each once. The user is told of the last loss that matters. */
 async function sendWithDowngrades(call: ModelCall): Promise<Outcome> {
-  const { reasoningPlan: plan, provider } = call;
-  const fields = plan?.patch.additionalModelRequestFields;
-  let outcome = await send(call, isRecord(fields) ? fields : undefined);
+  const { reasoningPlan: plan, provider, refused } = call;
+  const wanted = plan?.patch.additionalModelRequestFields;
+  let fields = isRecord(wanted) ? wanted : undefined;
+  let outcome = await send(call, fields);
   let notice = '';
-  if (failed(outcome) && plan && isNativeReasoningRejection(outcome.status, outcome.detail, plan)) {
-    call.refused.add('reasoning');
-    notice = `当前 ${provider.model} 不接受 ${plan.profile}，已仅撤回该可选推理字段并保留宿主智能。`;
-    outcome = await send(call);
-  }
-  if (failed(outcome) && switchToTextProtocol(call, outcome.status, outcome.detail)) {
-    notice = `当前 ${provider.model} 不接受 Bedrock 原生工具字段，已切换为带本轮随机标识的宿主文本动作协议；权限、审批、证据与完成度门禁保持不变。`;
-    outcome = await send(call);
+  while (failed(outcome)) {
+    const { status, detail } = outcome;
+    if (call.marksCache && !refused.has('cache') && isCacheMarkRefusal(status, detail)) {
+      refused.add('cache');
+    } else if (plan && fields && isNativeReasoningRejection(status, detail, plan)) {
+      refused.add('reasoning');
+      fields = undefined;
+      notice = `当前 ${provider.model} 不接受 ${plan.profile}，已仅撤回该可选推理字段并保留宿主智能。`;
+    } else if (switchToTextProtocol(call, status, detail)) {
+      fields = undefined;
+      notice = `当前 ${provider.model} 不接受 Bedrock 原生工具字段，已切换为带本轮随机标识的宿主文本动作协议；权限、审批、证据与完成度门禁保持不变。`;
+    } else {
+      break;
+    }
+    outcome = await send(call, fields);
   }
   if (notice) call.notices.push(notice);
   return outcome;
@@ -92,5 +104,5 @@ export async function runBedrockCall(call: ModelCall): Promise<ProviderStreamRes
     call.toolTransport === 'text'
       ? `${name} 完成了请求，但没有返回正文或有效宿主动作。`
       : `${name} 完成了请求，但没有返回正文或有效工具调用。`;
-  throw new ProviderRequestError(message, true);
+  throw emptyReplyError(result, message, true);
 }

@@ -1,9 +1,9 @@
 import type { AgentToolDefinition } from '../../contracts/tools.ts';
-import { asRecord, asText, distinct, type JsonObject } from '../../contracts/values.ts';
+import { asRecord, type JsonObject } from '../../contracts/values.ts';
 import { decodeBase64Marker } from './byte-marker.ts';
+import { claudeOutputLimit } from './claude-output-limit.ts';
+import { historyTools } from './history-tools.ts';
 import { recordsOf } from './payload.ts';
-
-const MAX_OUTPUT_TOKENS = 16_384;
 
 export interface ConverseRequestParts {
   model: string;
@@ -11,7 +11,14 @@ export interface ConverseRequestParts {
   messages: JsonObject[];
   system: string;
   tools?: readonly AgentToolDefinition[];
+  /** Marks the conversation for reuse by the next request, which some models refuse. */
+  marksCache?: boolean;
   additionalModelRequestFields?: JsonObject;
+}
+
+interface ConverseMessage {
+  role: unknown;
+  content: JsonObject[];
 }
 
 function buildBedrockToolConfig(tools: readonly AgentToolDefinition[]): JsonObject | undefined {
@@ -26,15 +33,14 @@ function buildBedrockToolConfig(tools: readonly AgentToolDefinition[]): JsonObje
 
 /** The service demands a tool configuration whenever the history holds tool blocks, even when no tool is on offer. */
 function toolsOfHistory(messages: JsonObject[]): AgentToolDefinition[] {
-  const blocks = messages.flatMap(({ content }) => recordsOf(content));
-  const names = distinct(blocks.map(({ toolUse }) => asText(asRecord(toolUse).name))).filter(Boolean);
-  const parameters = { type: 'object', properties: {} };
-  return names.map((name) => ({ name, description: '仅用于解释历史记录；本轮不得调用。', parameters }));
+  return historyTools(
+    messages.flatMap(({ content }) => recordsOf(content)).map(({ toolUse }) => asRecord(toolUse).name),
+  );
 }
 
 /** The service demands alternating roles and refuses blank text blocks. */
-function alternatingMessages(messages: JsonObject[]): JsonObject[] {
-  const merged: { role: unknown; content: JsonObject[] }[] = [];
+function alternatingMessages(messages: JsonObject[]): ConverseMessage[] {
+  const merged: ConverseMessage[] = [];
   for (const { role, content } of messages) {
     const blocks = recordsOf(content).filter(({ text }) => typeof text !== 'string' || text.trim());
     const previous = merged.at(-1);
@@ -44,15 +50,24 @@ function alternatingMessages(messages: JsonObject[]): JsonObject[] {
   return merged;
 }
 
+/** Claude reuses only what a request marks; the other models do so by themselves. */
+function withCachePoint(messages: ConverseMessage[], model: string): ConverseMessage[] {
+  const last = messages.findLastIndex(({ role }) => role === 'user');
+  const message = messages[last];
+  if (!message || !model.includes('anthropic.claude')) return messages;
+  return messages.with(last, { ...message, content: [...message.content, { cachePoint: { type: 'default' } }] });
+}
+
 export function converseRequest(parts: ConverseRequestParts) {
-  const { model, messages, system, tools, additionalModelRequestFields } = parts;
+  const { model, messages, system, tools, marksCache, additionalModelRequestFields } = parts;
+  const conversation = alternatingMessages(messages);
   // Nova refuses an output limit at its highest reasoning effort.
   const takesLimit = asRecord(additionalModelRequestFields?.reasoningConfig).maxReasoningEffort !== 'high';
   return {
     modelId: model,
-    messages: decodeBase64Marker(alternatingMessages(messages)),
+    messages: decodeBase64Marker(marksCache ? withCachePoint(conversation, model) : conversation),
     system: [{ text: system }],
-    inferenceConfig: takesLimit ? { maxTokens: MAX_OUTPUT_TOKENS } : undefined,
+    inferenceConfig: takesLimit ? { maxTokens: claudeOutputLimit(additionalModelRequestFields) } : undefined,
     toolConfig: buildBedrockToolConfig(tools?.length ? tools : toolsOfHistory(messages)),
     additionalModelRequestFields,
   };

@@ -1,14 +1,16 @@
-import type { ConverseStreamOutput } from '@aws-sdk/client-bedrock-runtime';
+import type { ConverseStreamOutput, TokenUsage as TokenCounts } from '@aws-sdk/client-bedrock-runtime';
 import type { ToolCall } from '../../contracts/tools.ts';
 import type { JsonObject } from '../../contracts/values.ts';
 import { base64Marker } from './byte-marker.ts';
 import { bedrockToolUse } from './families/bedrock.ts';
-import type { TokenUsage } from './stream-types.ts';
+import { endingForReason } from './reply-ending.ts';
+import type { ReplyEnding, TokenUsage } from './stream-types.ts';
 import { IndexedBlocks } from './tool-fragments.ts';
 
 export interface BedrockConverseResult {
   text: string;
   usage?: TokenUsage;
+  ending?: ReplyEnding;
   toolCalls: ToolCall[];
   assistantMessage: JsonObject;
 }
@@ -50,6 +52,14 @@ function finishedCall({ kind, call }: GrowingBlock): ToolCall[] {
   return kind === 'tool' && call.name ? [{ ...call, arguments: call.arguments || '{}' }] : [];
 }
 
+/** Only the last block can be cut, even before the first of its arguments. */
+function receivedCalls(blocks: GrowingBlock[], ending: ReplyEnding | undefined): ToolCall[] {
+  const calls = blocks.flatMap(finishedCall);
+  const last = blocks.at(-1);
+  const isCutOff = ending === 'output-limit' && last?.kind === 'tool' && last.call.name !== '';
+  return isCutOff ? calls.with(-1, last.call) : calls;
+}
+
 function finishedBlock(block: GrowingBlock): JsonObject[] {
   const { kind, text, signature, redacted } = block;
   if (kind === 'tool') return finishedCall(block).map(bedrockToolUse);
@@ -59,6 +69,11 @@ function finishedBlock(block: GrowingBlock): JsonObject[] {
   return [
     kind === 'text' ? { text } : { reasoningContent: { reasoningText: { text, ...(signature && { signature }) } } },
   ];
+}
+
+/** Reused input is counted apart by the service, and belongs to the input. */
+function usageOf({ inputTokens, outputTokens, cacheReadInputTokens = 0, cacheWriteInputTokens = 0 }: TokenCounts) {
+  return { inputTokens: (inputTokens ?? 0) + cacheReadInputTokens + cacheWriteInputTokens, outputTokens };
 }
 
 export async function collectBedrockConverseStream(
@@ -73,6 +88,7 @@ export async function collectBedrockConverseStream(
     );
   let text = '';
   let usage: TokenUsage | undefined;
+  let ending: ReplyEnding | undefined;
 
   for await (const event of stream) {
     const { start, contentBlockIndex: startIndex = 0 } = event.contentBlockStart ?? {};
@@ -93,11 +109,12 @@ export async function collectBedrockConverseStream(
     }
 
     const counts = event.metadata?.usage;
-    if (counts) usage = { inputTokens: counts.inputTokens, outputTokens: counts.outputTokens };
+    if (counts) usage = usageOf(counts);
+    if (event.messageStop) ending = endingForReason(event.messageStop.stopReason);
     throwStreamException(event);
   }
 
   const finished = blocks.inOrder().map(([, block]) => block);
   const assistantMessage = { role: 'assistant', content: finished.flatMap(finishedBlock) };
-  return { text, usage, toolCalls: finished.flatMap(finishedCall), assistantMessage };
+  return { text, usage, ending, toolCalls: receivedCalls(finished, ending), assistantMessage };
 }

@@ -1,10 +1,17 @@
 import { asRecord, parseJson } from '../../contracts/values.ts';
 import type { HttpWire } from './families/family.ts';
-import { callResult, holdsActions, type ModelCall } from './model-call.ts';
+import { callResult, emptyReplyError, holdsActions, type ModelCall } from './model-call.ts';
 import { extractResponseText, providerPayload, usageFromPayload } from './payload.ts';
 import { bodyExcerpt, ProviderRequestError, responseLooksLikeHtml, streamFailure } from './provider-errors.ts';
+import { endingFromPayload } from './reply-ending.ts';
 import { readJsonLines, readSse } from './stream-frames.ts';
-import type { DecodedReply, ProviderStreamCallbacks, ProviderStreamResult, TokenUsage } from './stream-types.ts';
+import type {
+  DecodedReply,
+  ProviderStreamCallbacks,
+  ProviderStreamResult,
+  ReplyEnding,
+  TokenUsage,
+} from './stream-types.ts';
 
 const MAX_QUOTED_BODY_LENGTH = 260;
 
@@ -17,6 +24,7 @@ export async function decodeStream(
   const readFrames = wire.streamsJsonLines ? readJsonLines : readSse;
   let text = '';
   let usage: TokenUsage | undefined;
+  let ending: ReplyEnding | undefined;
   await readFrames(response, signal, (frame) => {
     const payload = providerPayload(frame);
     if (payload.type === 'error') throw streamFailure(payload);
@@ -26,14 +34,15 @@ export async function decodeStream(
       onDelta(delta);
     }
     usage = usageFromPayload(frame) ?? usage;
+    ending = endingFromPayload(payload) ?? ending;
   });
-  return reader.finish({ text, usage });
+  return reader.finish({ text, usage, ending });
 }
 
 async function readStream(call: ModelCall, wire: HttpWire, response: Response): Promise<ProviderStreamResult> {
   const result = callResult(call, await decodeStream(wire, response, call));
   if (result.text.trim() || holdsActions(result)) return result;
-  throw new ProviderRequestError(`${call.provider.name} 完成了请求，但没有返回正文或有效工具调用。`, true);
+  throw emptyReplyError(result, `${call.provider.name} 完成了请求，但没有返回正文或有效工具调用。`, true);
 }
 
 /** For a service that ignored the request to stream. */
@@ -52,13 +61,12 @@ async function readDocument(call: ModelCall, wire: HttpWire, response: Response)
   }
 
   const document = asRecord(parsed);
-  const result = callResult(call, {
-    text: extractResponseText(document),
-    usage: usageFromPayload(document),
-    ...wire.readDocument(document, providerPayload(document)),
-  });
+  const payload = providerPayload(document);
+  const { usage = usageFromPayload(document), ...reply } = wire.readDocument(document, payload);
+  const text = extractResponseText(document);
+  const result = callResult(call, { text, usage, ending: endingFromPayload(payload), ...reply });
   if (result.text) call.onDelta(result.text);
-  else if (!holdsActions(result)) throw new ProviderRequestError(`${name} 返回了无法识别的响应格式。`);
+  else if (!holdsActions(result)) throw emptyReplyError(result, `${name} 返回了无法识别的响应格式。`, false);
   return result;
 }
 

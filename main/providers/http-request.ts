@@ -9,10 +9,13 @@ import {
   applyNativeReasoningPlan,
   isNativeReasoningRejection,
   nativeReasoningFallbackBody,
+  withoutReasoningPlan,
 } from './model-capabilities.ts';
 import { recordsOf } from './payload.ts';
+import { isCacheMarkRefusal } from './prompt-cache-support.ts';
 import {
   isFieldRefusal,
+  isTooLongRefusal,
   ProviderRequestError,
   providerErrorMessage,
   providerFailureIsRetryable,
@@ -42,6 +45,17 @@ interface Refusal {
 /** The body to send next, when the refusal concerns this capability. */
 type Downgrade = (call: ModelCall, refusal: Refusal, wire: HttpWire) => JsonObject | undefined;
 
+const enlargeContext: Downgrade = ({ provider }, { detail, body }, wire) =>
+  isTooLongRefusal(detail) ? wire.context?.enlarge(body, provider) : undefined;
+
+/** No notice: the user loses nothing but the discount. */
+const dropCacheMarks: Downgrade = ({ refused }, { status, detail, body }, { cacheFields = {} }) => {
+  const rest = Object.fromEntries(Object.entries(body).filter(([name]) => !(name in cacheFields)));
+  if (Object.keys(rest).length === Object.keys(body).length || !isCacheMarkRefusal(status, detail)) return undefined;
+  refused.add('cache');
+  return rest;
+};
+
 /** The status alone decides: services word this refusal in too many ways. */
 const dropPriorityTier: Downgrade = ({ provider, notices }, { status, detail, body }) => {
   const { service_tier: tier, ...rest } = body;
@@ -59,8 +73,10 @@ const dropReasoningEcho: Downgrade = ({ provider }, { status, detail, body }) =>
   return { ...body, messages: withoutReasoningEcho(messages) };
 };
 
+/** First only what the service names; after a second refusal everything that the plan has left. */
 const dropReasoningFields: Downgrade = ({ provider, reasoningPlan: plan, refused, notices }, refusal) => {
   if (!plan || !isNativeReasoningRejection(refusal.status, refusal.detail, plan)) return undefined;
+  if (refused.has('reasoning')) return withoutReasoningPlan(refusal.body, plan);
   refused.add('reasoning');
   notices.push(
     `当前 ${provider.model} 或 API 端点不接受 ${plan.profile} 原生控制，已仅撤回该可选参数；Quillfen 的计划、工具、证据与完成度门控仍继续生效。`,
@@ -76,18 +92,27 @@ const dropNativeTools: Downgrade = (call, { status, detail, body }, wire) => {
   return textToolFallbackBody(body, wire, systemText(call));
 };
 
-const DOWNGRADES = [dropPriorityTier, dropReasoningEcho, dropReasoningFields, dropNativeTools];
+/** In the order of trying. Each leaves a body to which it doesn't apply again, but for a context that can still grow. */
+const DOWNGRADES = [
+  enlargeContext,
+  dropCacheMarks,
+  dropPriorityTier,
+  dropReasoningEcho,
+  dropReasoningFields,
+  dropNativeTools,
+];
 
 function textToolFallbackBody(body: JsonObject, wire: HttpWire, system: string): JsonObject {
   const { tools: _tools, tool_choice: _choice, parallel_tool_calls: _parallel, toolConfig: _config, ...rest } = body;
   return { ...rest, ...wire.systemFields(system, body) };
 }
 
-function requestBody(call: ModelCall, wire: HttpWire): JsonObject {
+export function requestBody(call: ModelCall, wire: HttpWire): JsonObject {
   const tools = nativeTools(call);
   const body = {
     ...wire.body(call.provider, systemText(call), call.items),
     ...(tools.length > 0 && wire.toolFields(tools, call.actionLimit)),
+    ...(call.marksCache && wire.cacheFields),
     ...(call.wantsPriorityTier && { service_tier: 'priority' }),
   };
   return applyNativeReasoningPlan(body, call.reasoningPlan);
@@ -96,8 +121,9 @@ function requestBody(call: ModelCall, wire: HttpWire): JsonObject {
 /** The status of a refusal says enough when its body can't be read. */
 const textOrNothing = (response: Response) => response.text().catch(() => '');
 
-async function send(call: ModelCall, wire: HttpWire, url: string, body: JsonObject): Promise<Exchange> {
+async function send(call: ModelCall, wire: HttpWire, url: string, wanted: JsonObject): Promise<Exchange> {
   const { provider, apiKey, signal } = call;
+  const body = wire.withLimits?.(wanted, provider) ?? wanted;
   const headers = {
     'content-type': 'application/json',
     ...providerAuthenticationHeaders(provider, apiKey),
@@ -116,9 +142,19 @@ function refusalOf({ response, refusalText, body }: Exchange): Refusal {
   return { status: response.status, detail: refusalText.slice(0, MAX_DETAIL_LENGTH), body };
 }
 
-async function tryDowngrade(call: ModelCall, wire: HttpWire, exchange: Exchange, downgrade: Downgrade) {
-  const body = exchange.response.ok ? undefined : downgrade(call, refusalOf(exchange), wire);
-  return body ? send(call, wire, exchange.url, body) : exchange;
+/** Sends again for as long as the service refuses something that the call can do without. */
+async function sendUntilTaken(call: ModelCall, wire: HttpWire, first: Exchange, downgrades = DOWNGRADES) {
+  let exchange = first;
+  while (!exchange.response.ok) {
+    const refusal = refusalOf(exchange);
+    const body = downgrades.reduce<JsonObject | undefined>(
+      (found, give) => found ?? give(call, refusal, wire),
+      undefined,
+    );
+    if (!body) return exchange;
+    exchange = await send(call, wire, exchange.url, body);
+  }
+  return exchange;
 }
 
 function failureMessage(response: Response, text: string): string {
@@ -129,7 +165,7 @@ async function sendToFirstWorkingEndpoint(call: ModelCall, wire: HttpWire, first
   let body = firstBody;
   let lastError = '';
   for (const url of directChatEndpoints(call.provider.baseUrl)) {
-    const exchange = await tryDowngrade(call, wire, await send(call, wire, url, body), dropPriorityTier);
+    const exchange = await sendUntilTaken(call, wire, await send(call, wire, url, body), [dropPriorityTier]);
     const { response } = exchange;
     if (!responseLooksLikeHtml(response) && response.status !== 404 && response.status !== 405) return exchange;
     body = exchange.body;
@@ -140,15 +176,14 @@ async function sendToFirstWorkingEndpoint(call: ModelCall, wire: HttpWire, first
   );
 }
 
-/** The response that accepted the call, its body still unread. */
-export async function sendHttpRequest(call: ModelCall, wire: HttpWire): Promise<Response> {
+/** The exchange in which the service took the call. The reply is still unread. */
+export async function sendHttpRequest(call: ModelCall, wire: HttpWire, body: JsonObject): Promise<Exchange> {
   const { provider } = call;
-  const body = requestBody(call, wire);
-  let exchange = await (provider.protocol === 'direct'
+  const first = await (provider.protocol === 'direct'
     ? sendToFirstWorkingEndpoint(call, wire, body)
     : send(call, wire, wire.url(provider), body));
-  for (const downgrade of DOWNGRADES) exchange = await tryDowngrade(call, wire, exchange, downgrade);
-  if (exchange.response.ok) return exchange.response;
+  const exchange = await sendUntilTaken(call, wire, first);
+  if (exchange.response.ok) return exchange;
 
   const { status, detail } = refusalOf(exchange);
   const message = `${provider.name} 请求失败（${status}）：${failureMessage(exchange.response, detail)}`;

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { refusals } from '../../contracts/refusals.ts';
 import type { ProviderConfig } from '../../contracts/settings.ts';
 import type { AgentToolDefinition } from '../../contracts/tools.ts';
 import type { JsonObject } from '../../contracts/values.ts';
@@ -9,6 +10,8 @@ import {
   rememberNativeReasoningRejection,
 } from './model-capabilities.ts';
 import { isNativeToolRejection, nativeToolCapabilityKey, rejectedNativeToolProfiles } from './native-tool-support.ts';
+import { rememberCacheMarkRefusal, takesCacheMarks } from './prompt-cache-support.ts';
+import { ProviderRequestError } from './provider-errors.ts';
 import { FAMILIES } from './provider-families.ts';
 import type {
   DecodedReply,
@@ -16,7 +19,13 @@ import type {
   ProviderStreamInput,
   ProviderStreamResult,
 } from './stream-types.ts';
-import { effectiveActionLimit, parseHostTextToolActions, textToolProtocolInstruction } from './text-actions.ts';
+import {
+  effectiveActionLimit,
+  endsActions,
+  type HostActionParseResult,
+  parseHostTextToolActions,
+  textToolProtocolInstruction,
+} from './text-actions.ts';
 
 /** One request to a model, with what it has given up so far. */
 export interface ModelCall extends ProviderStreamCallbacks {
@@ -31,7 +40,9 @@ export interface ModelCall extends ProviderStreamCallbacks {
   readonly wantsPriorityTier: boolean;
   readonly reasoningPlan?: NativeReasoningPlan;
   readonly notices: string[];
-  readonly refused: Set<'reasoning' | 'tools'>;
+  readonly refused: Set<'cache' | 'reasoning' | 'tools'>;
+  /** A run with tools sends its whole conversation again and again; a single question isn't worth a mark. */
+  readonly marksCache: boolean;
   toolTransport: 'native' | 'text';
 }
 
@@ -58,11 +69,12 @@ export function beginModelCall(
       input[conversation.list] ?? input.history.map(({ role, content }) => conversation.textMessage(role, content)),
     tools,
     actionLimit: effectiveActionLimit(input.toolActionLimit),
-    textToolNonce: randomUUID(),
+    textToolNonce: input.textToolNonce ?? randomUUID(),
     wantsPriorityTier: isFast && Boolean(wire?.hasPriorityTier),
     reasoningPlan: nativeReasoningPlan(provider, input.reasoningEffort, input.verbosity),
     notices: isFast && !wire?.hasPriorityTier ? [speedNotice] : [],
     refused: new Set(),
+    marksCache: tools.length > 0 && takesCacheMarks(provider),
     toolTransport: tools.length && needsTextProtocol ? 'text' : 'native',
   };
 }
@@ -87,6 +99,7 @@ export function switchToTextProtocol(call: ModelCall, status: number | undefined
 
 /** Only after a success: a request that is too long or malformed fails with such words too, and proves nothing. */
 export function rememberRefusals({ provider, refused, reasoningPlan }: ModelCall): void {
+  if (refused.has('cache')) rememberCacheMarkRefusal(provider);
   if (refused.has('tools')) rejectedNativeToolProfiles.add(nativeToolCapabilityKey(provider));
   if (refused.has('reasoning') && reasoningPlan) rememberNativeReasoningRejection(provider, reasoningPlan);
 }
@@ -103,9 +116,20 @@ export function callResult(call: ModelCall, reply: DecodedReply): ProviderStream
     ...outcome,
     text: actions.visibleText,
     toolCalls: actions.calls,
+    textToolNonce: call.textToolNonce,
     textToolAssistantText: actions.assistantText,
-    textToolProtocolRejection: actions.rejectionReason,
+    textToolProtocolRejection: isCutEnvelope(reply, actions) ? refusals.argumentsCutOff() : actions.rejectionReason,
   };
+}
+
+const isCutEnvelope = ({ ending }: DecodedReply, { rejectionReason, assistantText }: HostActionParseResult) =>
+  ending === 'output-limit' && rejectionReason !== undefined && !endsActions(assistantText);
+
+/** Asking again for what the model's own rules forbid would only cost. */
+export function emptyReplyError({ ending }: DecodedReply, message: string, retryable: boolean): ProviderRequestError {
+  return ending === 'refused'
+    ? new ProviderRequestError('模型依据其安全规则没有回答。可以换一种说法，或换用其他模型。')
+    : new ProviderRequestError(message, retryable);
 }
 
 /** A refused envelope counts: the model is asked to repair it. */

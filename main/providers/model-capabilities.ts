@@ -1,7 +1,7 @@
 // Puts a reasoning plan into a request, and takes it out again when the service refuses it.
 
 import type { ReasoningEffort, Verbosity } from '../../contracts/task.ts';
-import { isRecord, type JsonObject } from '../../contracts/values.ts';
+import { asRecord, isRecord, type JsonObject } from '../../contracts/values.ts';
 import { nativeToolCapabilityKey } from './native-tool-support.ts';
 import { isFieldRefusal } from './provider-errors.ts';
 import { chooseReasoningPlan, type NativeReasoningPlan, type ReasoningProvider } from './reasoning-plans.ts';
@@ -60,12 +60,24 @@ function withoutPath(body: JsonObject, [name = '', ...deeper]: string[]): JsonOb
   return isRecord(member) ? { ...body, [name]: withoutPath(member, deeper) } : body;
 }
 
+const withoutPaths = (body: JsonObject, fields: string[]) =>
+  fields.reduce((rest, field) => withoutPath(rest, field.split('.')), body);
+
+const holdsPath = (body: JsonObject, path: string[]) =>
+  path.reduce<unknown>((value, name) => asRecord(value)[name], body) !== undefined;
+
 export function nativeReasoningFallbackBody(
   body: JsonObject,
   plan: NativeReasoningPlan,
   rejectionDetail = '',
 ): JsonObject {
   const named = plan.fallbackGroups?.filter(({ rejectionTokens }) => mentionsAny(rejectionDetail, rejectionTokens));
-  const fields = named?.length ? named.flatMap((group) => group.fields) : plan.fallbackFields;
-  return fields.reduce((rest, field) => withoutPath(rest, field.split('.')), body);
+  return withoutPaths(body, named?.length ? named.flatMap((group) => group.fields) : plan.fallbackFields);
+}
+
+/** Nothing when the body carries no field of the plan. */
+export function withoutReasoningPlan(body: JsonObject, { fallbackFields }: NativeReasoningPlan) {
+  return fallbackFields.some((field) => holdsPath(body, field.split('.')))
+    ? withoutPaths(body, fallbackFields)
+    : undefined;
 }

@@ -13,7 +13,8 @@ function firstRecord(list: unknown): JsonObject {
   return Array.isArray(list) && isRecord(list[0]) ? list[0] : EMPTY;
 }
 export const firstChoice = (payload: JsonObject) => firstRecord(payload.choices);
-export const firstCandidateContent = (payload: JsonObject) => asRecord(firstRecord(payload.candidates).content);
+export const firstCandidate = (payload: JsonObject) => firstRecord(payload.candidates);
+export const firstCandidateContent = (payload: JsonObject) => asRecord(firstCandidate(payload).content);
 
 /** The `text` members of a list of parts, or only of the parts of the given types. */
 export function joinedText(parts: unknown, ...types: string[]): string {
@@ -21,6 +22,11 @@ export function joinedText(parts: unknown, ...types: string[]): string {
     .filter((part) => !types.length || types.includes(asText(part.type)))
     .map((part) => asText(part.text))
     .join('');
+}
+
+/** Without the parts in which a model thinks aloud. */
+export function joinedAnswer(parts: unknown): string {
+  return joinedText(recordsOf(parts).filter(({ thought }) => thought !== true));
 }
 
 /** Nearly no frame has one, and a stream has tens of thousands: they skip the walk through the layers. */
@@ -69,7 +75,7 @@ const TEXT_PLACES: ((layer: JsonObject) => string | undefined)[] = [
   (layer) => contentText(firstChoice(layer).message),
   (layer) => joinedText(layer.content, 'text') || undefined,
   (layer) => contentText(layer.message, 'text'),
-  (layer) => joinedText(firstCandidateContent(layer).parts) || undefined,
+  (layer) => joinedAnswer(firstCandidateContent(layer).parts) || undefined,
 ];
 
 export function extractResponseText(document: JsonObject): string {
@@ -90,10 +96,11 @@ function layerUsage(layer: JsonObject): TokenUsage | undefined {
 
   const places = [ofResponse, asRecord(ofDelta).tokens, usage].map(asRecord);
   const { prompt_tokens: promptTokens, completion_tokens: completionTokens } = asRecord(usage);
-  const { promptTokenCount, candidatesTokenCount } = asRecord(usageMetadata);
+  const { promptTokenCount, candidatesTokenCount, thoughtsTokenCount } = asRecord(usageMetadata);
   const inputs = [...places.map((place) => place.input_tokens), promptTokens, promptTokenCount, promptCount];
   const outputs = [...places.map((place) => place.output_tokens), completionTokens, candidatesTokenCount, replyCount];
-  const [inputTokens, outputTokens] = [inputs.find(isFiniteNumber), outputs.find(isFiniteNumber)];
+  const [inputTokens, answerTokens] = [inputs.find(isFiniteNumber), outputs.find(isFiniteNumber)];
+  const outputTokens = isFiniteNumber(thoughtsTokenCount) ? (answerTokens ?? 0) + thoughtsTokenCount : answerTokens;
   return (inputTokens ?? outputTokens) === undefined ? undefined : { inputTokens, outputTokens };
 }
 
@@ -106,10 +113,12 @@ export function usageFromPayload(payload: JsonObject): TokenUsage | undefined {
   return undefined;
 }
 
+/** What the services reported; estimates don't enter. */
 export function combinedUsage(a: TokenUsage | undefined, b: TokenUsage | undefined): TokenUsage | undefined {
-  if (!a && !b) return undefined;
+  const reported = [a, b].filter((usage) => usage && !usage.estimate);
+  if (!reported.length) return undefined;
   return {
-    inputTokens: (a?.inputTokens ?? 0) + (b?.inputTokens ?? 0),
-    outputTokens: (a?.outputTokens ?? 0) + (b?.outputTokens ?? 0),
+    inputTokens: reported.reduce((sum, usage) => sum + (usage?.inputTokens ?? 0), 0),
+    outputTokens: reported.reduce((sum, usage) => sum + (usage?.outputTokens ?? 0), 0),
   };
 }

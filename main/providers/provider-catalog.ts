@@ -12,6 +12,7 @@ import { listBedrockModels } from './aws-bedrock.ts';
 import { presets } from './catalog-presets.ts';
 import { parseLiveModels } from './live-models.ts';
 import { MODEL_LIST_TIMEOUT_MS, modelListHeaders, modelListUrl, withBodyExcerpt } from './model-list.ts';
+import { fetchWithSystemNetworkFallback } from './provider-network.ts';
 
 const CACHE_LIFETIME_MS = 600_000;
 const MAX_DETAIL_LENGTH = 180;
@@ -65,7 +66,8 @@ async function fetchLiveList(provider: CatalogProvider, apiKey: string, signal: 
     const listed = await listBedrockModels(provider.baseUrl, apiKey, signal);
     return { models: listed.map((model) => ({ ...model, source: 'live' })), answeredAtMs: performance.now() };
   }
-  const response = await fetch(modelListUrl(provider), { headers: modelHeaders(provider, apiKey), signal });
+  const headers = modelHeaders(provider, apiKey);
+  const response = await fetchWithSystemNetworkFallback(modelListUrl(provider), { headers, signal });
   const answeredAtMs = performance.now();
   if (!response.ok)
     throw new Error(withBodyExcerpt(`HTTP ${response.status}`, await response.text(), MAX_DETAIL_LENGTH));

@@ -117,11 +117,20 @@ export function beginToolTurn(
   };
 }
 
+/** Content that came to know the nonce could write actions for the model to repeat. */
+const HIDDEN_NONCE = '（已隐去）';
+
 function textProtocolShape(shape: ConversationShape, result: ProviderStreamResult): ConversationShape {
+  const { textToolNonce: nonce } = result;
   return {
     ...shape,
     toolCallTurn: () => [shape.textMessage('assistant', result.textToolAssistantText || result.text)],
-    toolResult: ({ id, name }, output, failed) => ({ id, name, status: failed ? 'error' : 'success', output }),
+    toolResult: ({ id, name }, output, failed) => ({
+      id,
+      name,
+      status: failed ? 'error' : 'success',
+      output: nonce ? output.replaceAll(nonce, HIDDEN_NONCE) : output,
+    }),
     resultsTurn: (results) => shape.textMessage('user', hostToolResultsText(results)),
   };
 }

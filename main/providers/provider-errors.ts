@@ -13,9 +13,19 @@ export class ProviderRequestError extends Error {
   }
 }
 
+/** A server may say so under a status that promised a reply. */
+export class InputTooLongError extends ProviderRequestError {
+  constructor() {
+    super(TOO_LONG_MESSAGE);
+  }
+}
+
 const MAX_MESSAGE_DETAIL_LENGTH = 240;
 const QUOTA =
   /quota[_ -]?exhausted|insufficient[_ -]?quota|quota has been exhausted|credit balance|余额不足|额度(?:不足|用尽)/i;
+const TOO_LONG =
+  /context (?:length|size)|context_length_exceeded|prompt is too long|exceeds the maximum number of tokens/i;
+const TOO_LONG_MESSAGE = '对话超出了模型的上下文长度。请用 /compact 压缩早期内容后重试，或换用上下文更长的模型。';
 const BAD_KEY = /invalid[_ -]?api[_ -]?key|unauthorized/i;
 const NO_ACCESS = /forbidden|permission denied/i;
 const TRANSIENT =
@@ -28,6 +38,7 @@ const TRANSIENT_STATUSES = [408, 409, 429];
 
 /** The first row whose status or wording matches gives the message. */
 const ADVICE: { status?: number; wording?: RegExp; message: string }[] = [
+  { wording: TOO_LONG, message: TOO_LONG_MESSAGE },
   { status: 402, wording: QUOTA, message: '当前 API Key 的额度已用尽，请更换密钥或提升服务商额度后再试。' },
   { status: 401, wording: BAD_KEY, message: 'API Key 无效或已失效，请在设置中重新保存后再试。' },
   {
@@ -68,11 +79,13 @@ export function providerErrorMessage(
 }
 
 export function providerFailureIsRetryable(status: number | undefined, detail = ''): boolean {
-  if ([QUOTA, BAD_KEY, NO_ACCESS].some((wording) => wording.test(detail))) return false;
+  if ([QUOTA, BAD_KEY, NO_ACCESS, TOO_LONG].some((wording) => wording.test(detail))) return false;
   if (status === undefined) return TRANSIENT.test(detail);
   if (FINAL_STATUSES.includes(status)) return false;
   return TRANSIENT_STATUSES.includes(status) || status >= 500 || TRANSIENT.test(detail);
 }
+
+export const isTooLongRefusal = (detail: string) => TOO_LONG.test(detail);
 
 /** The service refuses some field of the request; the caller tests which one the detail names. */
 export function isFieldRefusal(status: number | undefined, detail: string): boolean {
@@ -87,5 +100,7 @@ export function responseLooksLikeHtml(response: Pick<Response, 'headers'>, body 
 
 /** A failure that a service reports in the middle of a stream that began well. */
 export function streamFailure(payload: unknown): ProviderRequestError {
-  return new ProviderRequestError(reportedMessage(payload) || '模型服务返回流式错误。', true);
+  const message = reportedMessage(payload);
+  if (isTooLongRefusal(message)) return new InputTooLongError();
+  return new ProviderRequestError(message || '模型服务返回流式错误。', true);
 }

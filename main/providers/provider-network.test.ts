@@ -2,7 +2,8 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
-import { fetchWithSystemNetworkFallback } from './provider-network.ts';
+import { discoverProviderCatalog } from './provider-catalog.ts';
+import { fetchWithSystemNetworkFallback, type HttpSender } from './provider-network.ts';
 import { systemProxyFor } from './system-proxy.ts';
 import { ask, serviceFor } from './test-calls.ts';
 
@@ -25,7 +26,29 @@ test('a service that only the proxy can reach answers through it', async () => {
 
   // An address that refuses at once, needs no name server, and is not exempt from the proxy.
   expect((await ask(service.provider('direct', { baseUrl: 'http://0.0.0.0:2/v1' }))).text).toBe('经过代理');
-  expect(tunnels).toEqual(['0.0.0.0:2']);
+  const baseUrl = 'http://0.0.0.0:2/v1';
+  const catalog = { id: 'p', protocol: 'openai-compatible', baseUrl, model: '', requiresApiKey: false } as const;
+  expect((await discoverProviderCatalog(catalog)).live).toBe(true);
+  expect(tunnels).toEqual(['0.0.0.0:2', '0.0.0.0:2']);
+});
+
+test('a host that only the system route reached is asked that way first, for ten minutes', async () => {
+  const tried: string[] = [];
+  const clock = { ms: 0 };
+  const dead: HttpSender = async (_url, _init, hasNext) => {
+    tried.push(hasNext ? 'hurried' : 'patient');
+    throw new Error('dead');
+  };
+  const working: HttpSender = async () => {
+    tried.push('system');
+    return new Response();
+  };
+  const ask = () => fetchWithSystemNetworkFallback('https://walled.test/v1', {}, dead, working, () => clock.ms);
+  for (const minutes of [0, 1, 9, 10]) {
+    clock.ms = minutes * 60_000;
+    await ask();
+  }
+  expect(tried.join(' ')).toBe('hurried system system system hurried system');
 });
 
 test('two failures are reported together, without the key; a stop is not tried again', async () => {

@@ -3,13 +3,20 @@ import { errorMessage } from '../../contracts/errors.ts';
 import { asRecord, asText } from '../../contracts/values.ts';
 import { systemProxyFor } from './system-proxy.ts';
 
-export type HttpSender = (url: string, init: RequestInit) => Promise<Response>;
+/** `hasNext` says that another route is tried when this one can't reach the server. */
+export type HttpSender = (url: string, init: RequestInit, hasNext?: boolean) => Promise<Response>;
 
 /** A local model may think for longer than any default allows; only the caller's signal ends a silent call. */
 const NO_TIMEOUTS = { headersTimeout: 0, bodyTimeout: 0 };
+const HURRIED_CONNECT_MS = 4_000;
+const ROUTE_MEMORY_MS = 600_000;
 const MAX_LABEL_LENGTH = 120;
 
-let directAgent: Dispatcher | undefined;
+let patientAgent: Dispatcher | undefined;
+let hurriedAgent: Dispatcher | undefined;
+
+/** Until when requests to a host begin with the system's route, because only that reached it. */
+const systemFirstUntilMs = new Map<string, number>();
 
 async function fetchThrough(dispatcher: Dispatcher, url: string, init: RequestInit): Promise<Response> {
   const { fetch } = await import('undici');
@@ -17,16 +24,17 @@ async function fetchThrough(dispatcher: Dispatcher, url: string, init: RequestIn
   return (await fetch(url, { ...(init as UndiciRequestInit), dispatcher })) as Response;
 }
 
-const directFetch: HttpSender = async (url, init) => {
+const directFetch: HttpSender = async (url, init, hasNext) => {
   const { Agent } = await import('undici');
-  directAgent ??= new Agent(NO_TIMEOUTS);
-  return fetchThrough(directAgent, url, init);
+  patientAgent ??= new Agent(NO_TIMEOUTS);
+  hurriedAgent ??= new Agent({ ...NO_TIMEOUTS, connect: { timeout: HURRIED_CONNECT_MS } });
+  return fetchThrough(hasNext ? hurriedAgent : patientAgent, url, init);
 };
 
 /** Takes the operating system's route: the proxy is looked up for each call, because a VPN comes and goes. */
-export const systemNetworkFetch: HttpSender = async (url, init) => {
+export const systemNetworkFetch: HttpSender = async (url, init, hasNext) => {
   const uri = await systemProxyFor(new URL(url));
-  if (!uri) return directFetch(url, init);
+  if (!uri) return directFetch(url, init, hasNext);
   const { ProxyAgent } = await import('undici');
   const agent = new ProxyAgent({ uri, ...NO_TIMEOUTS });
   try {
@@ -50,18 +58,25 @@ export function networkErrorLabel(error: unknown): string {
 export async function fetchWithSystemNetworkFallback(
   url: string,
   init: RequestInit & { body?: string },
-  primary = directFetch,
-  fallback = systemNetworkFetch,
+  direct = directFetch,
+  system = systemNetworkFetch,
+  nowMs = () => performance.now(),
 ): Promise<Response> {
+  const host = URL.parse(url)?.host ?? '';
+  const beginsWithSystem = nowMs() < (systemFirstUntilMs.get(host) ?? 0);
+  const [first, second] = beginsWithSystem ? [system, direct] : [direct, system];
   try {
-    return await primary(url, init);
-  } catch (primaryError) {
-    if (init.signal?.aborted) throw primaryError;
-    try {
-      return await fallback(url, init);
-    } catch (cause) {
+    return await first(url, init, true);
+  } catch (firstError) {
+    if (init.signal?.aborted) throw firstError;
+    const response = await second(url, init, false).catch((cause: unknown) => {
       if (init.signal?.aborted) throw cause;
-      throw new Error(`常规通道 ${networkErrorLabel(primaryError)}；系统通道 ${networkErrorLabel(cause)}`, { cause });
-    }
+      const [ofDirect, ofSystem] = beginsWithSystem ? [cause, firstError] : [firstError, cause];
+      const labels = `常规通道 ${networkErrorLabel(ofDirect)}；系统通道 ${networkErrorLabel(ofSystem)}`;
+      throw new Error(labels, { cause });
+    });
+    if (beginsWithSystem) systemFirstUntilMs.delete(host);
+    else systemFirstUntilMs.set(host, nowMs() + ROUTE_MEMORY_MS);
+    return response;
   }
 }

@@ -1,9 +1,12 @@
 import { describe, expect, test } from 'vitest';
+import { refusals } from '../../contracts/refusals.ts';
 import { PROVIDER_PROTOCOLS, type ProviderProtocol } from '../../contracts/settings.ts';
 import type { JsonObject } from '../../contracts/values.ts';
 import { createGate, type ScriptedReply } from '../testing/model-service.ts';
+import { serviceRefusal } from '../testing/service-rules.ts';
 import { beginToolTurn, isNativeProtocol, providerInputState } from './provider-conversation.ts';
 import { generalInstructions, ProviderRequestError, professionalInstructions } from './providers.ts';
+import { isCutOff } from './reply-ending.ts';
 import { ask, serviceFor, TOOLS } from './test-calls.ts';
 
 const NO_VISUALS = { blocks: [], records: [], skipped: [], notice: '' };
@@ -75,13 +78,30 @@ describe.each(PROVIDER_PROTOCOLS)('%s', (protocol) => {
     expect(result.nativeContinuation ?? result.assistantToolMessage).toBeUndefined();
 
     const turn = beginToolTurn(protocol, state, result);
-    turn.appendToolResult({ id: 'a', name: 'list_files' }, '空', false);
+    turn.appendToolResult({ id: 'a', name: 'list_files' }, `空${result.textToolNonce}`, false);
     turn.appendResultsTurn();
     expect((await ask(provider, { ...state, tools: TOOLS })).capabilityDowngrade).toBeUndefined();
     expect(service.requests.map(({ toolNames }) => toolNames.length)).toEqual([2, 0, 0]);
     expect(service.requests[2]?.lastUserText).toContain(
-      '[{"id":"a","name":"list_files","status":"success","output":"空"}]',
+      '[{"id":"a","name":"list_files","status":"success","output":"空（已隐去）"}]',
     );
+  });
+
+  test('tells where the output limit cut the reply, and keeps the conversation whole', async () => {
+    const ending = 'output-limit';
+    const call = { name: 'read_file', arguments: '{"path":"a.md","content":"一' };
+    const service = await serviceFor({ ending, text: '写到一半' }, { ending, toolCalls: [call] });
+    const provider = service.provider(protocol);
+    expect(await ask(provider, { tools: TOOLS })).toMatchObject({ text: '写到一半', ending });
+
+    const state = providerInputState({ history }, provider, NO_VISUALS, false);
+    const reply = await ask(provider, { ...state, tools: TOOLS });
+    expect(reply.toolCalls.map((call) => isCutOff(reply, call))).toEqual([true]);
+    const turn = beginToolTurn(protocol, state, reply);
+    for (const call of reply.toolCalls) turn.appendToolResult(call, '没有执行', true);
+    turn.appendResultsTurn();
+    service.answerWith((request) => serviceRefusal(request) ?? '好');
+    expect((await ask(provider, state)).ending).toBeUndefined();
   });
 
   test('fails when the stream reports a failure after half a text', async () => {
@@ -103,6 +123,87 @@ describe.each(PROVIDER_PROTOCOLS)('%s', (protocol) => {
   });
 });
 
+test.each(PROVIDER_PROTOCOLS.filter((protocol) => !['ollama', 'cohere'].includes(protocol)))(
+  '%s is not asked again for an answer that it refuses',
+  async (protocol) => {
+    const service = await serviceFor({ ending: 'refused' }, { ending: 'refused', text: '只说一半' });
+    await expect(ask(service.provider(protocol))).rejects.toMatchObject({
+      message: '模型依据其安全规则没有回答。可以换一种说法，或换用其他模型。',
+      retryable: false,
+    });
+    expect((await ask(service.provider(protocol))).text).toBe('只说一半');
+  },
+);
+
+test('an action envelope that the output limit cut says so', async () => {
+  const service = await serviceFor();
+  service.answerWith(({ system }) => {
+    const opening = /<quillfen_actions nonce="[^"]+">/.exec(system)?.[0];
+    return { text: `${opening}[{"name":"read_file","arguments":{"path":"a`, ending: 'output-limit' };
+  });
+  const reply = await ask(service.provider('direct', { toolTransport: 'text' }), { tools: TOOLS });
+  expect(reply).toMatchObject({ toolCalls: [], textToolProtocolRejection: refusals.argumentsCutOff() });
+});
+
+describe('usage', () => {
+  test.each<[ProviderProtocol, JsonObject[], number, number]>([
+    [
+      'anthropic',
+      [
+        {
+          type: 'message_start',
+          message: { usage: { input_tokens: 3, cache_read_input_tokens: 90, output_tokens: 1 } },
+        },
+        { type: 'content_block_delta', delta: { type: 'text_delta', text: '好' } },
+        { type: 'message_delta', usage: { input_tokens: null, cache_creation_input_tokens: 7, output_tokens: 5 } },
+      ],
+      100,
+      5,
+    ],
+    [
+      'bedrock',
+      [
+        { contentBlockDelta: { contentBlockIndex: 0, delta: { text: '好' } } },
+        {
+          metadata: {
+            usage: {
+              inputTokens: 3,
+              cacheReadInputTokens: 90,
+              cacheWriteInputTokens: 7,
+              outputTokens: 5,
+              totalTokens: 105,
+            },
+          },
+        },
+      ],
+      100,
+      5,
+    ],
+    [
+      'openai-compatible',
+      [
+        { choices: [{ delta: { content: '好' } }] },
+        { usage: { prompt_tokens: 100, cache_read_input_tokens: 90, completion_tokens: 5 } },
+      ],
+      100,
+      5,
+    ],
+  ])('of %s holds each reused token once', async (protocol, frames, inputTokens, outputTokens) => {
+    const service = await serviceFor({ frames });
+    expect((await ask(service.provider(protocol))).usage).toEqual({ inputTokens, outputTokens });
+  });
+
+  test('is estimated without the images when the service reports none', async () => {
+    const frames = [{ choices: [{ delta: { content: '好' } }] }];
+    const service = await serviceFor({ frames }, { frames });
+    const image = { type: 'image_url', image_url: { url: `data:image/png;base64,${'A'.repeat(100_000)}` } };
+    const first = await ask(service.provider());
+    const second = await ask(service.provider(), { chatMessages: [{ role: 'user', content: [image] }] });
+    expect([first.usage, second.usage]).toMatchObject([{ estimate: { outputTokens: 2 } }, {}]);
+    expect(second.usage?.estimate?.inputTokens).toBeLessThan((first.usage?.estimate?.inputTokens ?? 0) + 100);
+  });
+});
+
 describe('failures', () => {
   const page = '<!DOCTYPE html><p>Bad gateway';
   test.each<[ScriptedReply, string, boolean, number?]>([
@@ -115,6 +216,13 @@ describe('failures', () => {
     [{ status: 409 }, '请求失败（409）：Conflict', true, 409],
     [{ status: 400, body: { error: 'model is required' } }, '请求失败（400）：model is required', false, 400],
     [{ status: 400, body: 'unknown field tools' }, '请求失败（400）：unknown field tools', false, 400],
+    [
+      { status: 500, body: 'exceeds the available context size' },
+      '对话超出了模型的上下文长度。请用 /compact',
+      false,
+      500,
+    ],
+    [{ text: '一', streamError: 'prompt is too long' }, '对话超出了模型的上下文长度。请用 /compact', false],
     [{ body: page }, '返回了网页而不是模型 JSON。', false],
     [{ body: 'all\nwell' }, '返回了无法解析的非 JSON 响应（text/plain）：all well', false],
     [{ body: { ok: true } }, '返回了无法识别的响应格式。', false],

@@ -6,6 +6,7 @@ export { combinedUsage } from './payload.ts';
 export { ProviderRequestError } from './provider-errors.ts';
 export { probeProvider } from './provider-probe.ts';
 export { fetchProviderStream } from './provider-stream.ts';
+export { isCutOff } from './reply-ending.ts';
 export { waitForReconnect } from './reconnect-wait.ts';
 export type {
   ProviderStreamCallbacks,

@@ -34,9 +34,9 @@ describe.skipIf(!existsSync(FOLDER))('recorded streams (skipped without ../share
     ['bedrock/tool-call', /^$/, 125, 45, [['test-tool', { value: 'Sparkle Day' }]]],
     ['cohere/text', /^The capital of France is Paris\.$/, 507, 10, []],
     ['cohere/tool-call', /^$/, 1549, 95, [weather, ['cityAttractions', { city: 'San Francisco' }]]],
-    ['google/reasoning', /^There are .* breakdown: .*y\.$/s, 9, 29, []],
-    ['google/text', /^There are .*rr\*\*y$/s, 9, 23, []],
-    ['google/tool-call', /^$/, 29, 15, [weather]],
+    ['google/reasoning', /^There are .* breakdown: .*y\.$/s, 9, 285, []],
+    ['google/text', /^There are .*rr\*\*y$/s, 9, 208, []],
+    ['google/tool-call', /^$/, 29, 60, [weather]],
     ['openai-compatible/alibaba-tool-call', /^$/, 295, 22, [weather]],
     ['openai-compatible/groq-tool-call', /^$/, 210, 15, [['weather', {}]]],
     [
@@ -61,7 +61,7 @@ describe.skipIf(!existsSync(FOLDER))('recorded streams (skipped without ../share
   ])('%s', async (name, text, inputTokens, outputTokens, calls) => {
     const result = await replay(name);
     expect(result.text).toMatch(text);
-    expect({ ...result.usage }).toEqual({ inputTokens, outputTokens });
+    expect([result.usage?.inputTokens, result.usage?.outputTokens]).toEqual([inputTokens, outputTokens]);
     expect(result.toolCalls.map((call) => [call.name, parseJson(call.arguments)])).toEqual(calls);
   });
 

@@ -18,6 +18,11 @@ export interface ProviderStreamInput extends Partial<ProviderConversationState> 
   tools?: readonly AgentToolDefinition[];
   /** How many tool actions one reply may carry. */
   toolActionLimit?: number;
+  /**
+   * Marks the envelopes of the text action protocol. Kept for a whole conversation, it lets the service reuse the tool
+   * catalogue; without it each call makes its own.
+   */
+  textToolNonce?: string;
   additionalInstructions?: string;
   reasoningEffort: ReasoningEffort;
   verbosity: Verbosity;
@@ -33,12 +38,19 @@ export interface ProviderStreamCallbacks {
 export interface TokenUsage {
   inputTokens?: number;
   outputTokens?: number;
+  /** Stands alone, where the service reported nothing: good enough for a price, not for a token limit. */
+  estimate?: { inputTokens: number; outputTokens: number };
 }
+
+/** Why a reply is not whole. */
+export type ReplyEnding = 'output-limit' | 'refused';
 
 /** What a family reads from a reply. */
 export interface DecodedReply {
   text: string;
   usage?: TokenUsage;
+  /** Absent when the reply is whole. After `output-limit`, `isCutOff` tells which call must not run. */
+  ending?: ReplyEnding;
   toolCalls: ToolCall[];
   rawOutput?: JsonObject[];
   assistantToolMessage?: JsonObject;
@@ -52,6 +64,8 @@ export interface ProviderStreamResult extends DecodedReply {
   /** Tells the user which optional capabilities the call went without. */
   capabilityDowngrade?: string;
   toolTransport: 'native' | 'text';
+  /** Under the text protocol: what no tool result may show to the model. */
+  textToolNonce?: string;
   /** The model's whole text, action envelope included. */
   textToolAssistantText?: string;
   textToolProtocolRejection?: string;

@@ -9,7 +9,7 @@ const envelope = (content: string, nonce = NONCE) => `<quillfen_actions nonce="$
 
 test('an envelope becomes calls, and the text around it stays', () => {
   expect(parseHostTextToolActions(` 前${envelope(`[${ACTION}]`)}后 `, NONCE, TOOLS)).toMatchObject({
-    calls: [{ id: 'text_0123456789ab4def_0', name: 'read_file', arguments: '{"path":"a"}' }],
+    calls: [{ id: expect.stringMatching(/^text_[0-9a-f]{16}_0$/), name: 'read_file', arguments: '{"path":"a"}' }],
     visibleText: '前后',
   });
 });

@@ -1,6 +1,7 @@
 import type { ToolCall } from '../../contracts/tools.ts';
-import { asRecord, asText, type JsonObject, parseJson } from '../../contracts/values.ts';
+import { asRecord, asText, isRecord, type JsonObject, parseJson } from '../../contracts/values.ts';
 import { ProviderRequestError } from './provider-errors.ts';
+import type { ReplyEnding } from './stream-types.ts';
 
 const MAX_ARGUMENTS_LENGTH = 200_000;
 const MAX_NAME_LENGTH = 160;
@@ -8,6 +9,11 @@ const MAX_NAME_LENGTH = 160;
 /** Whatever is no JSON object counts as no arguments. */
 export function parsedToolArguments(text: string): JsonObject {
   return asRecord(parseJson(text));
+}
+
+/** For the conversation: a service that parses earlier arguments would refuse all of it for one broken call. */
+export function wholeArguments(text: string): string {
+  return isRecord(parseJson(text)) ? text : '{}';
 }
 
 export function argumentsText(value: unknown): string {
@@ -56,9 +62,12 @@ export class ToolFragments {
     else if (piece !== undefined && piece !== null) call.arguments = JSON.stringify(piece);
   }
 
-  toolCalls(): ToolCall[] {
-    return this.calls
-      .inOrder()
-      .flatMap(([, call]) => (call.name ? [{ ...call, arguments: call.arguments || '{}' }] : []));
+  /** A call without arguments is whole, unless the output limit came just when they should have followed. */
+  toolCalls(ending?: ReplyEnding): ToolCall[] {
+    const calls = this.calls.inOrder().flatMap(([, call]) => (call.name ? [call] : []));
+    return calls.map((call, index) => {
+      const isCutOff = ending === 'output-limit' && index === calls.length - 1;
+      return { ...call, arguments: call.arguments || (isCutOff ? '' : '{}') };
+    });
   }
 }

@@ -9,6 +9,8 @@ export interface WireAnswer {
   pieces: string[];
   reasoning?: string;
   calls: { id: string; name: string; arguments: string }[];
+  /** Why the reply ends, where it isn't simply complete. */
+  ending?: 'output-limit' | 'refused';
   inputTokens: number;
   outputTokens: number;
 }
@@ -23,6 +25,9 @@ interface Wire {
 }
 
 const halves = (text: string) => [text.slice(0, text.length >> 1), text.slice(text.length >> 1)];
+/** The family's own word for how the reply ended. */
+const endingWord = ({ ending }: WireAnswer, complete: string, cut: string, refused: string) =>
+  ending ? { 'output-limit': cut, refused }[ending] : complete;
 const when = <Item>(condition: unknown, items: Item[]) => (condition ? items : []);
 
 const serverSentEvents = {
@@ -35,7 +40,8 @@ const chat: Wire = {
   ...serverSentEvents,
   trailer: 'data: [DONE]\n\n',
   errorFrame: (message) => ({ error: { message, code: 500 } }),
-  frames({ pieces, reasoning, calls, inputTokens, outputTokens }) {
+  frames(answer) {
+    const { pieces, reasoning, calls, inputTokens, outputTokens } = answer;
     const chunk = (delta: JsonObject, finishReason: string | null = null) => ({
       object: 'chat.completion.chunk',
       choices: [{ index: 0, delta, finish_reason: finishReason }],
@@ -47,7 +53,7 @@ const chat: Wire = {
         chunk({ tool_calls: [{ index, id: call.id, type: 'function', function: { name: call.name, arguments: '' } }] }),
         ...halves(call.arguments).map((piece) => chunk({ tool_calls: [{ index, function: { arguments: piece } }] })),
       ]),
-      chunk({}, calls.length ? 'tool_calls' : 'stop'),
+      chunk({}, endingWord(answer, calls.length ? 'tool_calls' : 'stop', 'length', 'content_filter')),
       { choices: [], usage: { prompt_tokens: inputTokens, completion_tokens: outputTokens } },
     ];
   },
@@ -56,7 +62,8 @@ const chat: Wire = {
 const responses: Wire = {
   ...serverSentEvents,
   errorFrame: (message) => ({ type: 'response.failed', response: { status: 'failed', error: { message } } }),
-  frames({ pieces, reasoning, calls, inputTokens, outputTokens }) {
+  frames(answer) {
+    const { pieces, reasoning, calls, inputTokens, outputTokens } = answer;
     const content = [{ type: 'output_text', text: pieces.join(''), annotations: [] }];
     const output = [
       ...when(reasoning, [{ type: 'reasoning', id: 'rs_1', summary: [], encrypted_content: reasoning }]),
@@ -64,10 +71,13 @@ const responses: Wire = {
       ...calls.map(({ id, ...call }) => ({ type: 'function_call', id: `fc_${id}`, call_id: id, ...call })),
     ];
     const usage = { input_tokens: inputTokens, output_tokens: outputTokens };
+    const reason = endingWord(answer, '', 'max_output_tokens', 'content_filter');
     return [
       ...pieces.map((delta) => ({ type: 'response.output_text.delta', delta })),
       ...output.map((item) => ({ type: 'response.output_item.done', item })),
-      { type: 'response.completed', response: { output, usage } },
+      answer.ending
+        ? { type: 'response.incomplete', response: { output, usage, incomplete_details: { reason } } }
+        : { type: 'response.completed', response: { output, usage, incomplete_details: null } },
     ];
   },
 };
@@ -75,7 +85,9 @@ const responses: Wire = {
 const anthropic: Wire = {
   ...serverSentEvents,
   errorFrame: (message) => ({ type: 'error', error: { type: 'overloaded_error', message } }),
-  frames({ pieces, reasoning, calls, inputTokens, outputTokens }) {
+  frames(answer) {
+    const { pieces, reasoning, calls, inputTokens, outputTokens } = answer;
+    const stopReason = endingWord(answer, calls.length ? 'tool_use' : 'end_turn', 'max_tokens', 'refusal');
     const block = (index: number, start: JsonObject, deltas: JsonObject[]) => [
       { type: 'content_block_start', index, content_block: start },
       ...deltas.map((delta) => ({ type: 'content_block_delta', index, delta })),
@@ -97,7 +109,7 @@ const anthropic: Wire = {
           halves(call.arguments).map((piece) => ({ type: 'input_json_delta', partial_json: piece })),
         ),
       ),
-      { type: 'message_delta', delta: { stop_reason: 'end_turn' }, usage: { output_tokens: outputTokens } },
+      { type: 'message_delta', delta: { stop_reason: stopReason }, usage: { output_tokens: outputTokens } },
       { type: 'message_stop' },
     ];
   },
@@ -106,7 +118,8 @@ const anthropic: Wire = {
 const google: Wire = {
   ...serverSentEvents,
   errorFrame: (message) => ({ error: { code: 503, message } }),
-  frames({ pieces, reasoning, calls, inputTokens, outputTokens }) {
+  frames(answer) {
+    const { pieces, reasoning, calls, inputTokens, outputTokens } = answer;
     const chunk = (part: JsonObject) => ({ candidates: [{ content: { role: 'model', parts: [part] } }] });
     return [
       ...pieces.map((text) => chunk({ text })),
@@ -114,7 +127,13 @@ const google: Wire = {
         chunk({ functionCall: { name: call.name, args: parseJson(call.arguments) }, thoughtSignature: reasoning }),
       ),
       {
-        candidates: [{ finishReason: 'STOP' }],
+        // The newer models end even their tool calls with an empty text.
+        candidates: [
+          {
+            content: { role: 'model', parts: [{ text: '' }] },
+            finishReason: endingWord(answer, 'STOP', 'MAX_TOKENS', 'SAFETY'),
+          },
+        ],
         usageMetadata: { promptTokenCount: inputTokens, candidatesTokenCount: outputTokens },
       },
     ];
@@ -125,7 +144,9 @@ const ollama: Wire = {
   contentType: 'application/x-ndjson',
   encode: (frame) => `${JSON.stringify(frame)}\n`,
   errorFrame: (error) => ({ error }),
-  frames({ pieces, reasoning, calls, inputTokens, outputTokens }) {
+  frames(answer) {
+    const { pieces, reasoning, calls, inputTokens, outputTokens } = answer;
+    const counts = { prompt_eval_count: inputTokens, eval_count: outputTokens };
     const line = (fields: JsonObject) => ({ message: { role: 'assistant', content: '', ...fields }, done: false });
     return [
       ...when(reasoning, [line({ thinking: reasoning })]),
@@ -133,7 +154,7 @@ const ollama: Wire = {
       ...calls.map((call, index) =>
         line({ tool_calls: [{ function: { index, name: call.name, arguments: parseJson(call.arguments) } }] }),
       ),
-      { ...line({}), done: true, prompt_eval_count: inputTokens, eval_count: outputTokens },
+      { ...line({}), done: true, done_reason: endingWord(answer, 'stop', 'length', 'stop'), ...counts },
     ];
   },
 };
@@ -141,7 +162,9 @@ const ollama: Wire = {
 const cohere: Wire = {
   ...serverSentEvents,
   errorFrame: (error) => ({ type: 'message-end', delta: { finish_reason: 'ERROR', error } }),
-  frames({ pieces, reasoning, calls, inputTokens, outputTokens }) {
+  frames(answer) {
+    const { pieces, reasoning, calls, inputTokens, outputTokens } = answer;
+    const reason = endingWord(answer, 'COMPLETE', 'MAX_TOKENS', 'COMPLETE');
     const event = (type: string, index: number, message: JsonObject) => ({ type, index, delta: { message } });
     const tokens = { input_tokens: inputTokens, output_tokens: outputTokens };
     return [
@@ -153,7 +176,7 @@ const cohere: Wire = {
           event('tool-call-delta', index, { tool_calls: { function: { arguments: piece } } }),
         ),
       ]),
-      { type: 'message-end', delta: { finish_reason: 'COMPLETE', usage: { tokens } } },
+      { type: 'message-end', delta: { finish_reason: reason, usage: { tokens } } },
     ];
   },
 };
@@ -179,7 +202,9 @@ const bedrock: Wire = {
       body: Buffer.from(JSON.stringify(payload)),
     });
   },
-  frames({ pieces, reasoning, calls, inputTokens, outputTokens }) {
+  frames(answer) {
+    const { pieces, reasoning, calls, inputTokens, outputTokens } = answer;
+    const stopReason = endingWord(answer, calls.length ? 'tool_use' : 'end_turn', 'max_tokens', 'content_filtered');
     const delta = (contentBlockIndex: number, delta: JsonObject) => ({
       contentBlockDelta: { contentBlockIndex, delta },
     });
@@ -194,7 +219,7 @@ const bedrock: Wire = {
         { contentBlockStart: { contentBlockIndex: index + 2, start: { toolUse: { toolUseId: id, name } } } },
         ...halves(input).map((piece) => delta(index + 2, { toolUse: { input: piece } })),
       ]),
-      { messageStop: { stopReason: calls.length ? 'tool_use' : 'end_turn' } },
+      { messageStop: { stopReason } },
       { metadata: { usage: { inputTokens, outputTokens, totalTokens: inputTokens + outputTokens } } },
     ];
   },

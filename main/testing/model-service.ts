@@ -8,7 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '../../contracts/errors.ts';
 import type { ProviderConfig, ProviderInput, ProviderProtocol } from '../../contracts/settings.ts';
 import { asRecord, type JsonObject, parseJson } from '../../contracts/values.ts';
-import { WIRES } from './model-frames.ts';
+import { type WireAnswer, WIRES } from './model-frames.ts';
 import { describeRequest, type ModelRequest } from './model-request.ts';
 
 export type { ModelRequest };
@@ -26,6 +26,7 @@ export interface ScriptedReply {
   reasoning?: string;
   toolCalls?: ScriptedToolCall[];
   usage?: { inputTokens: number; outputTokens: number };
+  ending?: WireAnswer['ending'];
   /** Sent in place of the frames that the fields above would make. */
   frames?: JsonObject[];
   /** With `status` or `body` the reply is one plain HTTP answer; an object is sent as JSON. */
@@ -185,14 +186,14 @@ function sendPlain(response: ServerResponse, { status = 200, body = '', contentT
 }
 
 function scriptedFrames({ family }: ModelRequest, index: number, reply: ScriptedReply): JsonObject[] {
-  const { text = '', reasoning, toolCalls = [], usage = { inputTokens: 100, outputTokens: 20 } } = reply;
+  const { text = '', reasoning, toolCalls = [], ending, usage = { inputTokens: 100, outputTokens: 20 } } = reply;
   const pieces = Array.isArray(text) ? text : (text.match(new RegExp(`.{1,${PIECE_LENGTH}}`, 'gs')) ?? []);
   const calls = toolCalls.map(({ id, name, arguments: args = {} }, position) => ({
     id: id ?? `call_${index}_${position}`,
     name,
     arguments: typeof args === 'string' ? args : JSON.stringify(args),
   }));
-  return WIRES[family].frames({ pieces, reasoning, calls, ...usage });
+  return WIRES[family].frames({ pieces, reasoning, calls, ending, ...usage });
 }
 
 async function sendStream(response: ServerResponse, request: ModelRequest, index: number, reply: ScriptedReply) {

@@ -20,7 +20,7 @@ interface Alternatives {
 
 export async function answerWithFailover(turn: Turn, route: ProviderRoute): Promise<ProviderAttemptResult> {
   const { ranked, requirements } = route;
-  let lastError: unknown;
+  const failures: ProviderRequestError[] = [];
   for (const [index, { candidate }] of ranked.entries()) {
     const { provider } = candidate;
     turn.provider = provider;
@@ -35,12 +35,21 @@ export async function answerWithFailover(turn: Turn, route: ProviderRoute): Prom
         visionFailoverAvailable,
       });
     } catch (error) {
-      if (!canTryAgain(turn, error)) throw error;
+      if (error instanceof ProviderRequestError) failures.push(error);
+      if (!canTryAgain(turn, error)) throw errorToReport(turn, failures, error);
       turn.failedProviders.push(provider.name);
-      lastError = error;
     }
   }
-  throw lastError;
+  throw errorToReport(turn, failures);
+}
+
+/**
+ * The user chose the first provider, and may never have set up the others. A provider that only handed on the images
+ * says nothing about why there is no answer, and one that has begun to work speaks for itself.
+ */
+function errorToReport({ run }: Turn, failures: ProviderRequestError[], last: unknown = failures.at(-1)): unknown {
+  if (run.toolExecuted || run.signal.aborted || !(last instanceof ProviderRequestError)) return last;
+  return failures.find((error) => !isVisionRefusal(error)) ?? last;
 }
 
 function canTryAgain({ run, answer }: Turn, error: unknown): boolean {

@@ -1,12 +1,13 @@
 import type { AgentToolDefinition, ToolCall } from '../../../contracts/tools.ts';
-import { asRecord, asText, isRecord, type JsonObject } from '../../../contracts/values.ts';
-import { indexOf, recordsOf, usageFromPayload } from '../payload.ts';
+import { asRecord, asText, isFiniteNumber, isRecord, type JsonObject } from '../../../contracts/values.ts';
+import { claudeOutputLimit } from '../claude-output-limit.ts';
+import { historyTools } from '../history-tools.ts';
+import { indexOf, recordsOf } from '../payload.ts';
 import type { TokenUsage } from '../stream-types.ts';
 import { IndexedBlocks, parsedToolArguments } from '../tool-fragments.ts';
 import { versionedUrl } from '../versioned-address.ts';
 import { ownItemsOrDraft, type ProviderFamily, plainMessage, type ReplyReader, typedText } from './family.ts';
 
-const MAX_OUTPUT_TOKENS = 16_384;
 const DOCUMENT_CONTEXT = '用户提供的科研或专业材料；解读图表、表格和版面时必须保留页码并核对可见证据。';
 
 /** Each kind of delta extends the member of its block that has the same name as its own payload. */
@@ -51,13 +52,32 @@ function finishedBlock({ start, text, thinking, signature, partial_json: json }:
   return type === 'text' ? { ...start, text } : { ...start };
 }
 
+/** Only the last block can be cut. Its call keeps what came of the arguments, which is no whole JSON object. */
+function callsAsReceived(toolCalls: ToolCall[], last: GrowingBlock | undefined): ToolCall[] {
+  const call = toolCalls.at(-1);
+  if (!call || last?.start.type !== 'tool_use' || Object.keys(asRecord(last.start.input)).length > 0) return toolCalls;
+  return toolCalls.with(-1, { ...call, arguments: last.partial_json });
+}
+
+/** Reused input counts too, or a long run would seem to use none. */
+function usageOf(counts: JsonObject): TokenUsage | undefined {
+  const { input_tokens: fresh, cache_read_input_tokens: read, cache_creation_input_tokens: written } = counts;
+  const inputs = [fresh, read, written].filter(isFiniteNumber);
+  const outputTokens = isFiniteNumber(counts.output_tokens) ? counts.output_tokens : undefined;
+  if (!inputs.length && outputTokens === undefined) return undefined;
+  return { inputTokens: inputs.length ? inputs.reduce((sum, count) => sum + count, 0) : undefined, outputTokens };
+}
+
 function createReader(): ReplyReader {
   const blocks = new IndexedBlocks<GrowingBlock>();
-  let openingUsage: TokenUsage | undefined;
+  // The closing frame repeats some of the opening counts, and may leave others empty.
+  const counts: JsonObject = {};
   return {
     read(frame, payload) {
       const { type, delta } = frame;
-      if (type === 'message_start') openingUsage = usageFromPayload(asRecord(frame.message));
+      const usage = type === 'message_start' ? asRecord(frame.message).usage : frame.usage;
+      if (isRecord(usage))
+        for (const [name, count] of Object.entries(usage)) if (isFiniteNumber(count)) counts[name] = count;
       if (type === 'content_block_start' && isRecord(frame.content_block))
         blocks.set(indexOf(frame.index), startedBlock(frame.content_block));
       if (type === 'content_block_delta' && isRecord(delta) && isDeltaType(delta.type)) {
@@ -66,13 +86,34 @@ function createReader(): ReplyReader {
       }
       return payload.type === 'content_block_delta' ? asText(asRecord(payload.delta).text) : '';
     },
-    finish: ({ text, usage }) => ({
-      text,
-      // The closing frame need not repeat the input count.
-      usage: usage ? { ...usage, inputTokens: usage.inputTokens ?? openingUsage?.inputTokens } : openingUsage,
-      ...replyOf(blocks.inOrder().map(([, block]) => finishedBlock(block))),
-    }),
+    finish(reply) {
+      const received = blocks.inOrder().map(([, block]) => block);
+      const { toolCalls, ...content } = replyOf(received.map(finishedBlock));
+      return {
+        ...reply,
+        usage: usageOf(counts) ?? reply.usage,
+        toolCalls: reply.ending === 'output-limit' ? callsAsReceived(toolCalls, received.at(-1)) : toolCalls,
+        ...content,
+      };
+    },
   };
+}
+
+/** Blank texts are refused wherever they stand. */
+function sentMessages(messages: JsonObject[]): JsonObject[] {
+  const isSaid = (text: unknown) => typeof text !== 'string' || text.trim() !== '';
+  return messages.flatMap((message) => {
+    if (!Array.isArray(message.content)) return isSaid(message.content) ? [message] : [];
+    const content = recordsOf(message.content).filter(({ type, text }) => type !== 'text' || isSaid(text));
+    return content.length ? [{ ...message, content }] : [];
+  });
+}
+
+/** Gateways in the service's shape want every tool declared that the conversation has called. */
+function declaredHistory(messages: JsonObject[]): JsonObject {
+  const blocks = messages.flatMap(({ content }) => recordsOf(content)).filter(({ type }) => type === 'tool_use');
+  const tools = anthropicTools(historyTools(blocks.map(({ name }) => name)));
+  return tools.length ? { tools, tool_choice: { type: 'none' } } : {};
 }
 
 const toolUse = ({ id, name, arguments: args }: ToolCall) => ({
@@ -122,10 +163,21 @@ export const anthropicFamily = {
     url: ({ baseUrl }) => versionedUrl(baseUrl, '/messages'),
     keyMode: 'x-api-key',
     headers: { 'anthropic-version': '2023-06-01' },
-    body: ({ model }, system, messages) => ({ model, max_tokens: MAX_OUTPUT_TOKENS, system, messages, stream: true }),
+    body: ({ model }, system, messages) => ({
+      model,
+      system,
+      messages: sentMessages(messages),
+      stream: true,
+      ...declaredHistory(messages),
+    }),
+    withLimits: (body) => ({ ...body, max_tokens: claudeOutputLimit(body) }),
+    cacheFields: { cache_control: { type: 'ephemeral' } },
     toolFields: (tools) => ({ tools: anthropicTools(tools), tool_choice: { type: 'auto' } }),
     systemFields: (system) => ({ system }),
     createReader,
-    readDocument: (_document, payload) => replyOf(recordsOf(payload.content)),
+    readDocument: (_document, payload) => ({
+      ...replyOf(recordsOf(payload.content)),
+      usage: usageOf(asRecord(payload.usage)),
+    }),
   },
 } satisfies ProviderFamily;

@@ -6,7 +6,7 @@ import type { AgentToolDefinition, ToolCall } from '../../../contracts/tools.ts'
 import { asRecord, asText, isRecord, type JsonObject } from '../../../contracts/values.ts';
 import { firstChoice, indexOf, joinedText, recordsOf } from '../payload.ts';
 import { streamFailure } from '../provider-errors.ts';
-import { argumentsText, ToolFragments } from '../tool-fragments.ts';
+import { argumentsText, ToolFragments, wholeArguments } from '../tool-fragments.ts';
 import { messagesForVendor } from './chat-vendors.ts';
 import { dataUrl, type HttpWire, type ProviderFamily, plainMessage, type ReplyReader, typedText } from './family.ts';
 
@@ -29,7 +29,11 @@ const chatSystemFields: HttpWire['systemFields'] = (content, body) => {
 };
 
 export function echoedToolCalls(calls: ToolCall[]): JsonObject[] {
-  return calls.map(({ id, ...call }) => ({ id, type: 'function', function: call }));
+  return calls.map(({ id, name, arguments: args }) => ({
+    id,
+    type: 'function',
+    function: { name, arguments: wholeArguments(args) },
+  }));
 }
 
 function chatToolCalls(message: JsonObject): ToolCall[] {
@@ -71,7 +75,7 @@ function createReader(): ReplyReader {
       return deltaText(delta);
     },
     finish(reply) {
-      const toolCalls = fragments.toolCalls();
+      const toolCalls = fragments.toolCalls(reply.ending);
       if (!toolCalls.length) return { ...reply, toolCalls };
       const { text } = reply;
       const parts = [{ type: 'thinking', thinking: [typedText(thinking)] }, ...(text ? [typedText(text)] : [])];

@@ -62,7 +62,7 @@ function createReader(): ReplyReader {
       return '';
     },
     finish(reply) {
-      const toolCalls = fragments.toolCalls();
+      const toolCalls = fragments.toolCalls(reply.ending);
       if (!toolCalls.length) return { ...reply, toolCalls };
       const content = blocks.inOrder().flatMap(([, block]) => finishedBlock(block));
       const assistantToolMessage = {

@@ -33,7 +33,14 @@ export interface VisualShape {
 export interface ReplyReader {
   /** The frame's visible text; throws when it reports a failure. `payload` is the frame without envelopes. */
   read(frame: JsonObject, payload: JsonObject): string;
-  finish(reply: Pick<DecodedReply, 'text' | 'usage'>): DecodedReply;
+  finish(reply: Pick<DecodedReply, 'text' | 'usage' | 'ending'>): DecodedReply;
+}
+
+export interface ContextControl {
+  /** The request with more context, after the service found its input too long; nothing when there is no more. */
+  enlarge(body: JsonObject, provider: ProviderConfig): JsonObject | undefined;
+  /** Called when the service has answered the body. */
+  keep(body: JsonObject, provider: ProviderConfig): void;
 }
 
 export interface HttpWire {
@@ -44,12 +51,18 @@ export interface HttpWire {
   hasPriorityTier?: true;
   streamsJsonLines?: true;
   body(provider: ProviderConfig, system: string, items: JsonObject[]): JsonObject;
+  /** Makes the service reuse the beginning of an earlier request, where it doesn't do so by itself. */
+  cacheFields?: JsonObject;
+  /** Sets the limits that follow from the rest of the body. Called before every sending. */
+  withLimits?(body: JsonObject, provider: ProviderConfig): JsonObject;
+  /** For a service that sets up as much context as the request says. */
+  context?: ContextControl;
   toolFields(tools: readonly AgentToolDefinition[], actionLimit: number): JsonObject;
   /** The members of `body` that change when the system text does. */
   systemFields(system: string, body: JsonObject): JsonObject;
   createReader(): ReplyReader;
   /** Reads a reply that came as one JSON document. */
-  readDocument(document: JsonObject, payload: JsonObject): Omit<DecodedReply, 'text' | 'usage'>;
+  readDocument(document: JsonObject, payload: JsonObject): Omit<DecodedReply, 'text'>;
 }
 
 export interface ProviderFamily {

@@ -36,11 +36,30 @@ function fitsDialect(schema: unknown): boolean {
   );
 }
 
-/** One keyword outside the dialect would fail the whole request, so such a schema goes as plain JSON Schema. */
+const COMBINING_KEYWORDS = ['anyOf', 'oneOf', 'allOf', '$ref'];
+
+function takesArguments(schema: JsonObject): boolean {
+  return Object.keys(asRecord(schema.properties)).length > 0 || COMBINING_KEYWORDS.some((word) => word in schema);
+}
+
+/**
+ * One keyword outside the dialect would fail the whole request, so such a schema goes as plain JSON Schema. Many
+ * deployments refuse an object schema without properties, too.
+ */
+function parameterField(schema: JsonObject): JsonObject {
+  if (!takesArguments(schema)) return {};
+  const parameters = googleSchema(schema);
+  return fitsDialect(parameters) ? { parameters } : { parametersJsonSchema: schema };
+}
+
 export function googleTools(tools: readonly AgentToolDefinition[]): JsonObject[] {
-  const functionDeclarations = tools.map(({ name, description, parameters: schema }) => {
-    const parameters = googleSchema(schema);
-    return { name, description, ...(fitsDialect(parameters) ? { parameters } : { parametersJsonSchema: schema }) };
-  });
-  return [{ functionDeclarations }];
+  return [
+    {
+      functionDeclarations: tools.map(({ name, description, parameters }) => ({
+        name,
+        description,
+        ...parameterField(parameters),
+      })),
+    },
+  ];
 }

@@ -1,7 +1,8 @@
 import type { ToolCall } from '../../../contracts/tools.ts';
 import { asRecord, asText, type JsonObject, parseJson } from '../../../contracts/values.ts';
-import { firstCandidateContent, joinedText, recordsOf } from '../payload.ts';
+import { firstCandidateContent, joinedAnswer, recordsOf } from '../payload.ts';
 import { streamFailure } from '../provider-errors.ts';
+import type { ReplyEnding } from '../stream-types.ts';
 import { parsedToolArguments } from '../tool-fragments.ts';
 import { type ConversationShape, ownItemsOrDraft, type ProviderFamily, type ReplyReader } from './family.ts';
 import { googleTools } from './google-schema.ts';
@@ -11,19 +12,31 @@ const OWN_ID_PREFIX = 'google_call_';
 /** The service takes back only the ids that it gave. */
 const serviceId = (id: string) => (id.startsWith(OWN_ID_PREFIX) ? {} : { id });
 
-function googleToolCalls(content: JsonObject): ToolCall[] {
-  return recordsOf(content.parts).flatMap((part, index) => {
+/** Arguments arrive whole or, when the output limit cut the last call, not at all. */
+function googleToolCalls(content: JsonObject, ending?: ReplyEnding): ToolCall[] {
+  return recordsOf(content.parts).flatMap((part, index, parts) => {
     const { id, name, args } = asRecord(part.functionCall);
     if (!asText(name)) return [];
-    return [{ id: asText(id) || OWN_ID_PREFIX + index, name: asText(name), arguments: JSON.stringify(args ?? {}) }];
+    const isCutOff = ending === 'output-limit' && index === parts.length - 1 && args === undefined;
+    const argumentsText = isCutOff ? '' : JSON.stringify(args ?? {});
+    return [{ id: asText(id) || OWN_ID_PREFIX + index, name: asText(name), arguments: argumentsText }];
   });
 }
 
-const replyOf = (content: JsonObject) => ({
-  toolCalls: googleToolCalls(content),
+const replyOf = (content: JsonObject, ending?: ReplyEnding) => ({
+  toolCalls: googleToolCalls(content, ending),
   googleContent: content,
   nativeContinuation: [content],
 });
+
+/** Newer models end their tool calls with an empty text, and the service then refuses to take it back. */
+const hasContent = ({ text, thought: _thought, ...more }: JsonObject) => text !== '' || Object.keys(more).length > 0;
+
+function sentContents(contents: JsonObject[]): JsonObject[] {
+  return contents
+    .map((content) => ({ ...content, parts: recordsOf(content.parts).filter(hasContent) }))
+    .filter(({ parts }) => parts.length > 0);
+}
 
 function createReader(): ReplyReader {
   // Parts are kept as they came: the service refuses a call that returns without its thought signature.
@@ -34,10 +47,10 @@ function createReader(): ReplyReader {
       if (frame.error) throw streamFailure(frame);
       const content = firstCandidateContent(payload);
       role = asText(content.role) || role;
-      parts.push(...recordsOf(content.parts));
-      return joinedText(content.parts);
+      parts.push(...recordsOf(content.parts).filter(hasContent));
+      return joinedAnswer(content.parts);
     },
-    finish: (reply) => ({ ...reply, ...replyOf({ role, parts }) }),
+    finish: (reply) => ({ ...reply, ...replyOf({ role, parts }, reply.ending) }),
   };
 }
 
@@ -46,7 +59,7 @@ const textMessage: ConversationShape['textMessage'] = (role, text) => ({
   parts: [{ text }],
 });
 
-const hasText = (part: JsonObject) => typeof part.text === 'string';
+const hasText = (part: JsonObject) => typeof part.text === 'string' && part.thought !== true;
 
 /** An answer arrives as many text parts. The first takes the whole text; another stays only for its signature. */
 function withFinalText(items: JsonObject[], text: string): JsonObject[] {
@@ -94,7 +107,7 @@ export const googleFamily = {
   wire: {
     url: ({ baseUrl, model }) => `${baseUrl}/models/${model}:streamGenerateContent?alt=sse`,
     keyMode: 'x-goog-api-key',
-    body: (_provider, system, contents) => ({ ...systemFields(system), contents }),
+    body: (_provider, system, contents) => ({ ...systemFields(system), contents: sentContents(contents) }),
     toolFields: (tools) => ({ tools: googleTools(tools), toolConfig: { functionCallingConfig: { mode: 'AUTO' } } }),
     systemFields,
     createReader,

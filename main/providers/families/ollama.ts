@@ -5,6 +5,7 @@ import { streamFailure } from '../provider-errors.ts';
 import { parsedToolArguments, ToolFragments } from '../tool-fragments.ts';
 import { chatFamily, reasoningOf, singleMessageWire } from './chat.ts';
 import { type ProviderFamily, type ReplyReader, typedText } from './family.ts';
+import { ollamaContext, withContextSize } from './ollama-context.ts';
 
 /** The server takes the arguments of earlier calls only as objects. */
 function toolMessage(text: string, calls: ToolCall[], thoughts: JsonObject = {}): JsonObject {
@@ -30,7 +31,7 @@ function createReader(): ReplyReader {
       return asText(message.content);
     },
     finish(reply) {
-      const toolCalls = calls.toolCalls();
+      const toolCalls = calls.toolCalls(reply.ending);
       if (!toolCalls.length) return { ...reply, toolCalls };
       const thoughts = { ...(reasoning && { reasoning_content: reasoning }), ...(thinking && { thinking }) };
       return { ...reply, toolCalls, assistantToolMessage: toolMessage(reply.text, toolCalls, thoughts) };
@@ -59,6 +60,8 @@ export const ollamaFamily = {
     url: ({ baseUrl }) => `${baseUrl.replace(/\/v1$/i, '')}/api/chat`,
     keyMode: 'none',
     streamsJsonLines: true,
+    withLimits: withContextSize,
+    context: ollamaContext,
     createReader,
   },
 } satisfies ProviderFamily;

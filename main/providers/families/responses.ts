@@ -2,7 +2,7 @@ import type { AgentToolDefinition, ToolCall } from '../../../contracts/tools.ts'
 import { asList, asRecord, asText, isRecord, type JsonObject } from '../../../contracts/values.ts';
 import { recordsOf } from '../payload.ts';
 import { streamFailure } from '../provider-errors.ts';
-import { argumentsText } from '../tool-fragments.ts';
+import { argumentsText, wholeArguments } from '../tool-fragments.ts';
 import { dataUrl, type ProviderFamily, plainMessage, type ReplyReader } from './family.ts';
 
 /** Without `strict: false` the service makes the model fill in every optional argument. */
@@ -28,11 +28,14 @@ function responseToolCalls(items: JsonObject[]): ToolCall[] {
   );
 }
 
-const replyOf = (items: JsonObject[]) => ({
-  toolCalls: responseToolCalls(items),
-  rawOutput: items,
-  nativeContinuation: items,
-});
+function replayedCall(item: JsonObject): JsonObject {
+  return item.type === 'function_call' ? { ...item, arguments: wholeArguments(argumentsText(item.arguments)) } : item;
+}
+
+function replyOf(items: JsonObject[]) {
+  const replayed = items.map(replayedCall);
+  return { toolCalls: responseToolCalls(items), rawOutput: replayed, nativeContinuation: replayed };
+}
 
 function createReader(): ReplyReader {
   let items: JsonObject[] = [];

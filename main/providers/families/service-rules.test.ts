@@ -2,6 +2,7 @@
 
 import { expect, test } from 'vitest';
 import type { ProviderConfig, ProviderProtocol } from '../../../contracts/settings.ts';
+import { asRecord, type JsonObject } from '../../../contracts/values.ts';
 import { base64Marker } from '../byte-marker.ts';
 import type { ProviderStreamInput } from '../stream-types.ts';
 import { ask, serviceFor, TOOLS } from '../test-calls.ts';
@@ -70,6 +71,79 @@ test('Gemini gets its own schema dialect, plain JSON Schema beyond it, and only 
   const resultOf = (id: string) => FAMILIES.google.conversation.toolResult({ id, name: 'odd' }, '[1]', false);
   expect(resultOf('google_call_0')).toEqual({ functionResponse: { name: 'odd', response: { result: [1] } } });
   expect(resultOf('abc')).toMatchObject({ functionResponse: { id: 'abc' } });
+});
+
+test.each([
+  ['text', '想', undefined],
+  ['thought', '好', true],
+])('Gemini gets back every part but a bare empty %s', async (_kind, text, thought) => {
+  const parts = [{ text, thought }, { text: '', thoughtSignature: 's' }, { text: '' }];
+  const service = await serviceFor(
+    { frames: [{ candidates: [{ content: { parts: [...parts, { text: '答' }] } }] }] },
+    '好',
+  );
+  const provider = service.provider('google');
+  const reply = await ask(provider);
+  expect(reply.text).toBe(thought ? '答' : '想答');
+  const googleContents = [
+    { role: 'model', parts: [{ text: '' }] },
+    ...(reply.nativeContinuation ?? []),
+    { role: 'user', parts: [{ text: '问' }] },
+  ];
+  await ask(provider, { googleContents });
+  expect(service.requests[1]?.messages.map(({ parts }) => parts)).toEqual([
+    [...parts.slice(0, 2), { text: '答' }],
+    [{ text: '问' }],
+  ]);
+});
+
+test.each([
+  ['anthropic', 'claude-sonnet-4-5', ({ cache_control: mark, max_tokens: limit }) => [mark, limit]],
+  [
+    'bedrock',
+    'us.anthropic.claude-sonnet-4-5-20250929-v1:0',
+    ({ messages, inferenceConfig }) => [
+      JSON.stringify(messages).match(/"cachePoint":{"type":"default"}}]}]$/)?.length,
+      asRecord(inferenceConfig).maxTokens,
+    ],
+  ],
+] as [ProviderProtocol, string, (body: JsonObject) => unknown[]][])(
+  'Claude by way of %s marks only runs with tools for reuse, and has room to think',
+  async (protocol, model, read) => {
+    const readOf = async (input: Partial<ProviderStreamInput>) => read((await sent(protocol, input, { model })).body);
+    expect(await readOf({ tools: TOOLS, reasoningEffort: 'max' })).toEqual([expect.anything(), 32_000]);
+    expect((await readOf({}))[0]).toBeUndefined();
+  },
+);
+
+test('Ollama sets up a context that holds the request, and none smaller afterwards', async () => {
+  const service = await serviceFor();
+  service.answerWith(() => '好');
+  const provider = service.provider('ollama');
+  const image = { role: 'user', content: '图', images: ['A'.repeat(400_000)] };
+  for (const [chatMessages, contextBudgetTokens] of [
+    [[image], 128_000],
+    [[{ role: 'user', content: '土'.repeat(20_000) }], 128_000],
+    [[user], 128_000],
+    [[user], 50_000],
+  ] as const)
+    await ask({ ...provider, contextBudgetTokens }, { chatMessages: [...chatMessages] });
+  expect(service.requests.map(({ body }) => [body.truncate, asRecord(body.options).num_ctx])).toEqual(
+    [16_384, 65_536, 65_536, 50_000].map((size) => [false, size]),
+  );
+});
+
+test('Ollama gets more context when it finds the input too long, also in its reply', async () => {
+  const service = await serviceFor();
+  const tooLong = 'the input length exceeds the context length';
+  service.answerWith(({ body }) => {
+    const size = Number(asRecord(body.options).num_ctx);
+    if (size < 20_000) return { status: 400, body: { error: tooLong } };
+    return size < 50_000 ? { frames: [{ error: tooLong }] } : '好';
+  });
+  expect((await ask(service.provider('ollama'))).text).toBe('好');
+  await expect(ask(service.provider('ollama', { contextBudgetTokens: 40_000 }))).rejects.toThrow('/compact');
+  expect(service.requests.map(({ body }) => asRecord(body.options).num_ctx)).toEqual([16_384, 32_768, 65_536, 40_000]);
 });
 
 test('Bedrock gets alternating roles, bytes, and the tools that its history names', async () => {
