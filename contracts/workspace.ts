@@ -26,6 +26,9 @@ export interface WorkspaceEntry {
   hidden: boolean;
 }
 
+/** Any encoding but plain UTF-8, under the name that Python has for it. */
+export type TextEncoding = 'utf-8-sig' | 'utf-16' | 'gb18030';
+
 export interface WorkspaceWriteResult {
   path: string;
   bytes: number;
@@ -59,6 +62,8 @@ export interface ImagePreview extends WorkspaceFileFacts {
 export interface TextPreview extends WorkspaceFileFacts {
   kind: 'text';
   language: string;
+  /** Absent for plain UTF-8 and for documents. */
+  encoding?: TextEncoding;
   content: string;
   truncated: boolean;
   /** Absent for a plain file that was cut short. */
@@ -80,6 +85,7 @@ export interface WorkspaceChunk extends WorkspaceFileFacts {
   /** Absent at the end of the file. */
   nextOffset?: number;
   eof: boolean;
+  encoding?: TextEncoding;
   content: string;
   /** Of the chunk's raw bytes. */
   sha256: string;

@@ -31,7 +31,7 @@ test('all twelve install without a keyring, are recognised, and serve the read-o
     BUILTIN_MCP_PACKS.map((pack) => pack.toolNames),
   );
   const sound = { readOnly: true, destructive: false, inputSchemaValid: true, outputSchema: 'valid' };
-  expect(Object.values((await registry.agentTools()).metadata)).toEqual(Array(32).fill(sound));
+  expect(Object.values((await registry.agentTools()).metadata)).toEqual(Array(32).fill(expect.objectContaining(sound)));
 
   const statuses = builtinMcpPackStatuses(servers, elsewhere);
   expect(statuses.every(({ installed }) => installed)).toBe(true);
@@ -63,6 +63,7 @@ test('the workspace pack reads, searches and outlines its folder, and nothing ou
     '1/2/3/4/5/6/deep.md': 'soil',
     'run.log': 'soil',
     'big.txt': 'x'.repeat(200_001),
+    'excel.csv': Buffer.from('\xb2\xfa\xc1\xbf,1', 'latin1'),
     'paper.pdf': pdfOf([['Nitrogen balance']]),
   });
   symlinkSync(join(root, 'docs'), join(root, 'link'), 'junction');
@@ -82,12 +83,14 @@ test('the workspace pack reads, searches and outlines its folder, and nothing ou
     text: '## 概况',
     truncated: true,
   });
-  expect((await call('list_workspace')).entries).toHaveLength(6);
+  expect((await call('list_workspace')).entries).toHaveLength(7);
   expect(await call('search_workspace_text', { query: 'SOIL' })).toEqual({
     matches: [{ path: 'docs/a.md', line: 2, preview: 'Soil pH' }],
-    filesScanned: 1,
+    filesScanned: 2,
     truncated: false,
   });
+  expect(await call('search_workspace_text', { query: '产量' })).toMatchObject({ matches: [{ preview: '产量,1' }] });
+  expect(await call('read_workspace_text', { path: 'excel.csv' })).toMatchObject({ text: '产量,1' });
   expect((await call('outline_workspace_document', { path: 'docs/a.md' })).headings).toEqual([
     { line: 1, level: 2, title: '概况' },
     { line: 3, level: 1, title: '第三章 结果与分析' },

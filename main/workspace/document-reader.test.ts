@@ -36,7 +36,11 @@ describe('entry', () => {
       await expect(readProfessionalDocument(join(folder, name))).rejects.toThrow(message);
     }
     await expect(readFixture('trial.docx', { maxChars: 1999 })).rejects.toThrow('2,000–240,000');
-    await expect(readBytes('a.xlsx', 'no archive')).rejects.toThrow();
+    const cutShort = fixture('trial.docx').subarray(0, 3_000);
+    for (const bytes of ['no archive', cutShort]) {
+      await expect(readBytes('a.xlsx', bytes)).rejects.toThrow('此文件已损坏，或不是有效的 Office 文档');
+    }
+    await expect(readBytes('a.docx', Buffer.from('d0cf11e0a1b11ae1', 'hex'))).rejects.toThrow('此文件带有密码');
     await expect(readBytes('a.pptx', fixture('trial.docx'))).rejects.toThrow('PPTX 缺少');
   });
 
@@ -83,6 +87,40 @@ describe('DOCX', () => {
     const others = ['F0B4', 'F0BB', '0044', 'F05A', 'F07E', 'F0FF'].map((place) => symbol(place)).join('');
     const run = `${symbol('F0A8', 'Wingdings')}<w:t>10</w:t>${symbol('F0B1')}<w:t>2 </w:t>${symbol('F06D')}<w:t>g</w:t>`;
     expect((await readWord(`<w:p><w:r>${run}${others}</w:r></w:p>`)).text).toBe('10±2 μg×≈ΔΖ∼\ufffd\n\n');
+  });
+
+  test('each figure stands under its heading, also beside cells that span columns', async () => {
+    const cell = (text: string, properties = '') => `<w:tc>${properties}${paragraph(text)}</w:tc>`;
+    const spanning = '<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>';
+    const inner = `<w:tc><w:tbl><w:tr>${cell('内', spanning)}</w:tr></w:tbl></w:tc>`;
+    const rows = [
+      cell('地点') + cell('处理') + cell('产量') + cell('残留'),
+      cell('平均', spanning) + cell('7465') + cell('107.1'),
+      `<w:trPr><w:gridBefore w:val="2"/></w:trPr>${inner}${cell('98.2')}`,
+    ];
+    const { text } = await readWord(`<w:tbl>${rows.map((row) => `<w:tr>${row}</w:tr>`).join('')}</w:tbl>`);
+    expect(text.split('\n').slice(4, 6)).toEqual(['| 平均 |  | 7465 | 107.1 |', '|  |  | 内 | 98.2 |']);
+  });
+
+  test('a raised number is kept apart from the digit before it', async () => {
+    const run = (text: string, format = '') => `<w:r><w:rPr>${format}</w:rPr><w:t>${text}</w:t></w:r>`;
+    const raised = (text: string) => run(text, '<w:vertAlign w:val="superscript"/>');
+    const lowered = run('2', '<w:vertAlign w:val="subscript"/>');
+    const formerlyRaised = run('5', '<w:rPrChange><w:rPr><w:vertAlign w:val="superscript"/></w:rPr></w:rPrChange>');
+    const runs = [
+      run('10'),
+      raised('−'),
+      raised('6'),
+      run(' m'),
+      raised('2'),
+      run('，0.72'),
+      raised('**'),
+      run('，1'),
+      formerlyRaised,
+      run('，7'),
+      lowered,
+    ];
+    expect((await readWord(`<w:p>${runs.join('')}</w:p>`)).text).toBe('10^−6 m2，0.72**，15，72\n\n');
   });
 
   test('a real document reads back complete and in order', async () => {
@@ -159,6 +197,22 @@ describe('PPTX', () => {
     await expect(readFixture('trial.pptx', { end: 4 })).rejects.toThrow('幻灯片范围必须位于 1–3');
   });
 
+  test('a table keeps its empty cells, and raised numbers are marked', async () => {
+    const run = (text: string, baseline = 0) => `<a:r><a:rPr baseline="${baseline}"/><a:t>${text}</a:t></a:r>`;
+    const row = (...cells: string[]) =>
+      `<a:tr>${cells.map((text) => `<a:tc><a:p>${text && run(text)}</a:p></a:tc>`).join('')}</a:tr>`;
+    const title = `<a:p>${run('10')}${run('6', 30_000)}${run(' 株 CO')}${run('2', -25_000)}</a:p>`;
+    const deck = await zipOf({
+      'ppt/presentation.xml': '',
+      'ppt/slides/slide1.xml': `${title}<a:tbl>${row('处理', '2023', '2024')}${row('N0', '', '412')}</a:tbl>`,
+    });
+    const { text, structure } = await readBytes('a.pptx', deck);
+    expect(text).toBe(
+      '## 幻灯片 1：10^6 株 CO2\n\n10^6 株 CO2\n\n| 处理 | 2023 | 2024 |\n| --- | --- | --- |\n| N0 |  | 412 |\n\n\n',
+    );
+    expect(structure).toMatchObject({ slides: [{ textBlocks: 6 }] });
+  });
+
   test.each([
     ['<p:sldId id="1" r:id="b"/><p:sldId id="2" r:id="a"/>', ['十', '二']],
     ['', ['二', '十']],
@@ -199,6 +253,14 @@ describe('XLSX', () => {
     const result = await readBytes('a.xlsm', await zipOf({ ...Object.fromEntries(parts), 'xl/vbaProject.bin': '' }));
     expect(result.text).toContain('行\tA\tB\tC\tD\n1\t氮\t[共享字符串 12]\t\tFALSE\n2\ta b\t=NOW()\t2\t\n');
     expect(result).toMatchObject({ format: 'xlsx', title: 'a', warnings: [expect.stringContaining('VBA 宏')] });
+  });
+
+  test('raised numbers are marked in shared and in inline texts', async () => {
+    const text = (tag: string) =>
+      `<${tag}><r><t>7420</t></r><r><rPr><vertAlign val="superscript"/></rPr><t>1</t></r><r><t> kg</t></r></${tag}>`;
+    const parts = workbookParts(`<row><c t="s"><v>0</v></c><c t="inlineStr">${text('is')}</c></row>`);
+    const bytes = await zipOf({ ...parts, 'xl/sharedStrings.xml': `<sst>${text('si')}</sst>` });
+    expect((await readBytes('a.xlsx', bytes)).text).toContain('\n1\t7420^1 kg\t7420^1 kg\n');
   });
 
   test('the text is capped and the counts are not', async () => {

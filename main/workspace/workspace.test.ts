@@ -133,13 +133,46 @@ describe('previews', () => {
 
     const chunk = (offset: number, bytes = 4096, path = 'a.log') =>
       workspace.readWorkspaceFileChunk(root, path, offset, bytes);
-    expect(await chunk(3)).toMatchObject({ nextOffset: 4099, eof: false, content: `${'土'.repeat(1365)}\ufffd` });
+    expect(await chunk(3)).toMatchObject({ nextOffset: 4098, eof: false, content: '土'.repeat(1365) });
+    expect(await chunk(1)).toMatchObject({ nextOffset: 4095, content: '土'.repeat(1364) });
     expect(await chunk(3 * MIB)).toMatchObject({ bytesRead: 0, eof: true });
     await expect(chunk(3 * MIB + 1)).rejects.toThrow('offset 超出文件末尾。');
     await expect(chunk(-1)).rejects.toThrow('非负安全整数');
     await expect(chunk(0, 4095)).rejects.toThrow('4 KB–2 MB');
     await expect(chunk(0, 4096, 'a.tif')).rejects.toThrow('专业数据工具');
     await expect(chunk(0, 4096, 'raw')).rejects.toThrow('所选区段');
+  });
+});
+
+/** Rows of figures, a Chinese one and more figures, as programs on a Chinese Windows save them. */
+const longTable = `${'7439.4,'.repeat(700)}\n${'7439.4\n'.repeat(9_000)}施氮,7439.4\n${'7439.4\n'.repeat(900)}`;
+const storedTables = [
+  ['utf-16', Buffer.from(`\uFEFF${longTable}`, 'utf16le')],
+  ['gb18030', Buffer.from(longTable.replace('施氮', '\xca\xa9\xb5\xaa'), 'latin1')],
+  ['utf-8-sig', Buffer.from(`\uFEFF${longTable}`)],
+] as const;
+
+test.each(storedTables)(
+  'a table in %s is previewed, found, and read in chunks that tear nothing',
+  async (encoding, bytes) => {
+    const root = temporaryFolder({ 'a.csv': bytes });
+    expect(await workspace.readWorkspaceFile(root, 'a.csv')).toMatchObject({ encoding, content: longTable });
+    expect(await workspace.searchWorkspace(root, '施氮')).toMatchObject([{ line: 9_002, preview: '施氮,7439.4' }]);
+    let content = '';
+    for (let offset: number | undefined = 0; offset !== undefined; ) {
+      const chunk = await workspace.readWorkspaceFileChunk(root, 'a.csv', offset, 4097);
+      if (content.includes('\n')) expect(chunk.content).toMatch(/^(施氮,)?7439\.4\n[^]*\n$/);
+      content += chunk.content;
+      offset = chunk.nextOffset;
+    }
+    expect(content).toBe(longTable);
+  },
+);
+
+test('a chunk may begin within a character', async () => {
+  const root = temporaryFolder({ 'a.txt': Buffer.from('\xca\xa9\xb5\xaa,1\n'.repeat(9), 'latin1') });
+  expect(await workspace.readWorkspaceFileChunk(root, 'a.txt', 1)).toMatchObject({
+    content: `氮,1\n${'施氮,1\n'.repeat(8)}`,
   });
 });
 

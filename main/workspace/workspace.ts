@@ -20,5 +20,6 @@ export {
   writeWorkspaceText,
 } from './files/file-access.ts';
 export { getWorkspaceInfo, listWorkspaceFiles } from './files/folder-listing.ts';
-export { readWorkspaceFile, readWorkspaceText } from './files/preview.ts';
+export { readTextBeginning, readWorkspaceFile, readWorkspaceText } from './files/preview.ts';
 export { searchWorkspace } from './files/search.ts';
+export { decodeEditableText, decodeText, type EncodedText, encodeText } from './files/text-encoding.ts';

@@ -39,6 +39,16 @@ test('what cannot be read is named in the notice and fails nothing', async () =>
   );
 });
 
+test('a table saved by Excel is read in its own encoding, which is named', async () => {
+  const root = temporaryFolder({
+    'a.csv': Buffer.from('\xb2\xfa\xc1\xbf,1', 'latin1'),
+    'b.txt': Buffer.from('\uFEFF产量,2', 'utf16le'),
+  });
+  const { text } = await attachmentContext(attached('a.csv', 'b.txt'), root);
+  expect(text).toContain('<attachment name="a.csv" path="a.csv" encoding="gb18030">\n产量,1\n');
+  expect(text).toContain('encoding="utf-16">\n产量,2\n');
+});
+
 test('a file is parsed once until it changes, and documents only when that is switched on', async () => {
   const paper = await Packer.toBuffer(new Document({ sections: [{ children: [new Paragraph('土壤')] }] }));
   const root = temporaryFolder({ 'paper.docx': paper, 'a.md': 'old' });

@@ -58,11 +58,11 @@ const extractDocument: Extractor = async ({ name, path }, target, remaining) => 
 };
 
 const extractText: Extractor = async ({ name, path }, target, remaining) => {
-  const { content, truncated, hit } = await cachedTextAttachment(target);
+  const { content, encoding, truncated, hit } = await cachedTextAttachment(target);
   const limit = Math.min(MAX_ATTACHMENT_CHARS, remaining);
   const retained = content.slice(0, limit);
   const mark = truncated || retained.length >= limit ? '\n[附件内容已截断]' : '';
-  const block = `<attachment ${attributes({ name, path })}>\n${retained}${mark}\n</attachment>`;
+  const block = `<attachment ${attributes({ name, path, ...(encoding && { encoding }) })}>\n${retained}${mark}\n</attachment>`;
   return { block, cost: retained.length, hit };
 };
 

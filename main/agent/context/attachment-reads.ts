@@ -2,17 +2,18 @@
 
 import type { Stats } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
-import type { DocumentReadResult } from '../../../contracts/workspace.ts';
+import type { DocumentReadResult, TextEncoding } from '../../../contracts/workspace.ts';
 import { readProfessionalDocument } from '../../workspace/document-reader.ts';
-import { pathKey } from '../../workspace/workspace.ts';
+import { decodeText, pathKey } from '../../workspace/workspace.ts';
 
 export const MAX_ATTACHMENT_CHARS = 60_000;
 const MAX_ATTACHMENT_CONTEXT_CACHE_ENTRIES = 24;
 const MAX_TEXT_BYTES = 4 * MAX_ATTACHMENT_CHARS + 1;
-const BINARY_PROBE_BYTES = 4_096;
+const PROBED_CHARS = 4_096;
 
 interface TextRead {
   content: string;
+  encoding?: TextEncoding;
   /** The file goes on beyond the bytes that were read. */
   truncated: boolean;
 }
@@ -51,8 +52,9 @@ async function readText(target: string, size: number): Promise<TextRead> {
       position: 0,
     });
     const bytes = buffer.subarray(0, bytesRead);
-    if (bytes.subarray(0, BINARY_PROBE_BYTES).includes(0)) throw new Error('附件包含二进制内容。');
-    return { content: bytes.toString('utf8').slice(0, MAX_ATTACHMENT_CHARS), truncated: size > MAX_TEXT_BYTES };
+    const { text, encoding } = decodeText(bytes, size > MAX_TEXT_BYTES);
+    if (text.slice(0, PROBED_CHARS).includes('\0')) throw new Error('附件包含二进制内容。');
+    return { content: text.slice(0, MAX_ATTACHMENT_CHARS), encoding, truncated: size > MAX_TEXT_BYTES };
   } finally {
     await file.close();
   }

@@ -5,6 +5,7 @@ import { extname, isAbsolute, join } from 'node:path';
 import { documentExtensions } from '../../../contracts/file-types.ts';
 import type { JsonObject } from '../../../contracts/values.ts';
 import { isWithinRoot } from '../../workspace/files/containment.ts';
+import { decodeText } from '../../workspace/files/text-encoding.ts';
 import type { PackContext } from './pack-tool.ts';
 
 export const MAX_TEXT_BYTES = 200_000;
@@ -36,7 +37,7 @@ export async function checkedWorkspacePath({ workspacePromise }: PackContext, re
 }
 
 export async function readPlainText(path: string): Promise<string> {
-  const text = await readFile(path, 'utf8');
+  const { text } = decodeText(await readFile(path));
   if (text.includes('\0')) throw new Error('文件包含二进制内容。');
   return text;
 }

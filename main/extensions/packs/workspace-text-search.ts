@@ -1,6 +1,7 @@
 import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isWithinRoot, toWorkspacePath } from '../../workspace/files/containment.ts';
+import { decodeText } from '../../workspace/files/text-encoding.ts';
 import { splitLines } from './pack-tool.ts';
 import { isTextFile, MAX_TEXT_BYTES } from './workspace-access.ts';
 
@@ -31,7 +32,7 @@ export async function searchText(root: string, start: string, query: string) {
   for await (const file of textFilesBelow(start)) {
     if (!isWithinRoot(root, await realpath(file)) || (await stat(file)).size > MAX_TEXT_BYTES) continue;
     filesScanned++;
-    const text = await readFile(file, 'utf8');
+    const { text } = decodeText(await readFile(file));
     for (const [index, line] of (text.includes('\0') ? [] : splitLines(text)).entries()) {
       if (!line.toLowerCase().includes(needle)) continue;
       matches.push({

@@ -1,13 +1,12 @@
 import { posix } from 'node:path';
 import type { DocumentReadOptions, DocumentReadResultOf, ItemRange } from '../../../contracts/workspace.ts';
+import { markdownTable } from './markdown-table.ts';
 import { coreTitle, countParts, MAX_SIDE_PART_BYTES, type OfficeZip, partNames, zipText } from './office-package.ts';
 import type { OutputBuilder, Reading } from './reading.ts';
 import { type HeadingLevels, headingLevels } from './word-headings.ts';
 import { visibleWordText, wordParagraphs, wordTable } from './word-text.ts';
 import { attributesOf, countElements, elements, firstElement, withoutElements, xmlAttribute } from './xml-scan.ts';
 
-const MAX_TABLE_ROWS = 500;
-const MAX_TABLE_COLUMNS = 30;
 const MAX_TITLE_CHARS = 160;
 
 const HEADER_PARTS = /^word\/header.*\.xml$/;
@@ -125,20 +124,6 @@ function writeBody(
     }
   }
   return counts;
-}
-
-function markdownTable(rows: string[][]): string {
-  const widest = rows.reduce((most, cells) => Math.max(most, cells.length), 0);
-  const columns = Array.from({ length: Math.min(MAX_TABLE_COLUMNS, widest) }, (_, index) => index);
-  const line = (cell: (column: number) => string) => `| ${columns.map(cell).join(' | ')} |\n`;
-  const [header, ...body] = rows.slice(0, MAX_TABLE_ROWS).map((cells) => line((column) => markdownCell(cells[column])));
-  if (!header) return '';
-  const notice = rows.length > MAX_TABLE_ROWS ? `[表格仅展示前 ${MAX_TABLE_ROWS} 行]\n` : '';
-  return [header, line(() => '---'), ...body, notice].join('');
-}
-
-function markdownCell(text = ''): string {
-  return text.replaceAll('|', '\\|').replace(/\n+/g, ' ').trim();
 }
 
 /** Writes headers, footers, notes and comments, and gives the number of comments. */

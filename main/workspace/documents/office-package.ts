@@ -26,17 +26,43 @@ export interface OfficeRelationship {
 }
 export type Relationships = Map<string, OfficeRelationship>;
 
+/** The container of the old Office formats, and of a new document that has a password. */
+const COMPOUND_FILE_MARK = Buffer.from('d0cf11e0', 'hex');
+
+function damagedFile(cause: unknown): Error {
+  return new Error('此文件已损坏，或不是有效的 Office 文档；请用 Office/WPS 打开后重新保存。', { cause });
+}
+
 export async function loadOfficeZip(bytes: Buffer): Promise<OfficeZip> {
+  if (COMPOUND_FILE_MARK.equals(bytes.subarray(0, COMPOUND_FILE_MARK.length))) {
+    throw new Error(
+      '此文件带有密码，或是改了扩展名的旧版 Office 文件；请用 Office/WPS 打开，另存为不带密码的 DOCX、XLSX 或 PPTX。',
+    );
+  }
   // Sizes are checked while inflating. Names are only looked up, never written, so an odd one is no reason to refuse.
   const options = { lazyEntries: true, validateEntrySizes: false, decodeStrings: false };
-  const archive = await yauzl.fromBufferPromise(bytes, options);
+  const archive = await yauzl.fromBufferPromise(bytes, options).catch((error: unknown) => {
+    throw damagedFile(error);
+  });
   if (archive.entryCount > MAX_ZIP_ENTRIES) throw new Error('Office 文档内部条目超过 10,000 个，已拒绝读取。');
   const files = new Map<string, Entry>();
-  for await (const entry of archive.eachEntry()) {
-    const name = entry.fileNameRaw.toString('utf8').replaceAll('\\', '/');
-    if (!name.endsWith('/')) files.set(name, entry);
+  try {
+    for await (const entry of archive.eachEntry()) {
+      const name = entry.fileNameRaw.toString('utf8').replaceAll('\\', '/');
+      if (!name.endsWith('/')) files.set(name, entry);
+    }
+  } catch (error) {
+    throw damagedFile(error);
   }
   return { archive, files };
+}
+
+async function* inflatedChunks({ archive }: OfficeZip, entry: Entry): AsyncGenerator<Buffer> {
+  try {
+    yield* await archive.openReadStreamPromise(entry);
+  } catch (error) {
+    throw damagedFile(error);
+  }
 }
 
 /** The text of a part, or nothing when there is none. Inflating stops at the limit, whatever size is declared. */
@@ -47,7 +73,7 @@ export async function zipText(zip: OfficeZip, name: string, maximumBytes = MAX_X
   if (entry.uncompressedSize > maximumBytes) throw new Error(`Office 文档内部条目 ${name} 超过 ${limit} 上限。`);
   const chunks: Buffer[] = [];
   let bytes = 0;
-  for await (const chunk of await zip.archive.openReadStreamPromise(entry)) {
+  for await (const chunk of inflatedChunks(zip, entry)) {
     bytes += chunk.length;
     if (bytes > maximumBytes) throw new Error(`Office 文档内部条目 ${name} 解压后超过 ${limit} 上限。`);
     chunks.push(chunk);

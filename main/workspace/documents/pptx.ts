@@ -1,4 +1,5 @@
 import type { DocumentReadResultOf, PptxStructure, SlideSummary } from '../../../contracts/workspace.ts';
+import { markdownTable } from './markdown-table.ts';
 import {
   coreTitle,
   countParts,
@@ -10,7 +11,8 @@ import {
   zipText,
 } from './office-package.ts';
 import { cleanText, rangeWithin, type Reading } from './reading.ts';
-import { attributesOf, countElements, elements, tags, textAfter, textFromTags, xmlAttribute } from './xml-scan.ts';
+import { RunText } from './run-text.ts';
+import { attributesOf, countElements, elements, tags, textAfter, xmlAttribute } from './xml-scan.ts';
 
 const PRESENTATION_PART = 'ppt/presentation.xml';
 const MAX_SLIDES = 500;
@@ -74,7 +76,7 @@ async function writeSlide(
   const title = slideTitle(xml, lines) ?? `幻灯片 ${number}`;
   const notes = options.includeNotes === false ? '' : await speakerNotes(zip, part);
   output.append(`## 幻灯片 ${number}：${title}\n\n`);
-  for (const line of lines) output.append(`${line}\n`);
+  for (const block of slideBlocks(xml)) output.append(`${block}\n`);
   if (notes) output.append(`\n### 演讲者备注\n\n${notes}\n`);
   output.append('\n');
   return {
@@ -89,19 +91,39 @@ async function writeSlide(
   };
 }
 
+function runText(xml: string, lineBreak = '\n'): string {
+  const runs = new RunText();
+  for (const tag of tags(xml, 'a:r', 'a:br', 'a:fld', 'a:rPr', 'a:t')) {
+    if (tag.kind === 'close') continue;
+    if (tag.name === 'a:rpr') runs.format(Number.parseFloat(xmlAttribute(tag.attributes, 'baseline') ?? '') > 0);
+    else if (tag.name === 'a:t') runs.append(textAfter(xml, tag));
+    else {
+      runs.beginRun();
+      if (tag.name === 'a:br') runs.append(lineBreak);
+    }
+  }
+  return cleanText(runs.text);
+}
+
 function slideText(xml: string): string[] {
-  return Array.from(elements(xml, 'a:p'), ({ content }) => {
-    const pieces = Array.from(tags(content, 'a:t', 'a:br'), (tag) =>
-      tag.name === 'a:t' ? textAfter(content, tag) : tag.kind === 'close' ? '' : '\n',
+  return Array.from(elements(xml, 'a:p'), ({ content }) => runText(content)).filter(Boolean);
+}
+
+/** Paragraphs and tables. Cells without text stay, so that each figure keeps its column. */
+function slideBlocks(xml: string): string[] {
+  return Array.from(elements(xml, 'a:p', 'a:tbl'), ({ name, content }) => {
+    if (name === 'a:p') return runText(content);
+    const rows = Array.from(elements(content, 'a:tr'), (row) =>
+      Array.from(elements(row.content, 'a:tc'), (cell) => slideText(cell.content).join(' / ')),
     );
-    return cleanText(pieces.join(''));
+    return `\n${markdownTable(rows)}`;
   }).filter(Boolean);
 }
 
 function slideTitle(xml: string, lines: string[]): string | undefined {
   for (const { content } of elements(xml, 'p:sp')) {
     const isTitle = attributesOf(content, 'p:ph').some((ph) => TITLE_PLACEHOLDER.test(xmlAttribute(ph, 'type') ?? ''));
-    const text = isTitle && textFromTags(content, 'a:t');
+    const text = isTitle && runText(content, '');
     if (text) return text;
   }
   return lines[0]?.slice(0, MAX_TITLE_CHARS);

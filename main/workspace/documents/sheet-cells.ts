@@ -1,4 +1,6 @@
+import { addCellText, CELL_TEXT_TAGS } from './cell-text.ts';
 import { cleanText } from './reading.ts';
+import { RunText } from './run-text.ts';
 import { tags, textAfter, xmlAttribute } from './xml-scan.ts';
 
 const MAX_SHEET_ROWS_IN_TEXT = 250;
@@ -22,7 +24,7 @@ interface Cell {
   type: string;
   formula?: string;
   raw?: string;
-  inlineText: string;
+  inlineText?: RunText;
 }
 
 /** A is 1, Z is 26, AA is 27; 0 for a reference without letters. */
@@ -51,7 +53,7 @@ export function parseSheetCells(xml: string, strings: string[]): SheetCells {
   // References are optional: without one, a row or a cell follows the one before it.
   let previous = { row: 0, column: 0 };
   let cell: Cell | undefined;
-  for (const tag of tags(xml, 'row', 'c', 'f', 'v', 't')) {
+  for (const tag of tags(xml, 'row', 'c', 'f', 'v', ...CELL_TEXT_TAGS)) {
     if (tag.kind === 'close') {
       if (tag.name !== 'c' || !cell) continue;
       storeCell(sheet, cell, strings);
@@ -65,10 +67,9 @@ export function parseSheetCells(xml: string, strings: string[]): SheetCells {
       previous = begun;
       cell = tag.kind === 'open' ? begun : undefined;
     } else if (cell) {
-      const text = textAfter(xml, tag);
-      if (tag.name === 'v') cell.raw ??= text;
-      else if (tag.name === 'f') cell.formula ||= text;
-      else cell.inlineText += text;
+      if (tag.name === 'v') cell.raw ??= textAfter(xml, tag);
+      else if (tag.name === 'f') cell.formula ||= textAfter(xml, tag);
+      else addCellText((cell.inlineText ??= new RunText()), xml, tag);
     }
   }
   return sheet;
@@ -82,7 +83,7 @@ function beginCell(attributes: string, previous: Pick<Cell, 'row' | 'column'>): 
     type: xmlAttribute(attributes, 't') ?? 'n',
     formula: undefined,
     raw: undefined,
-    inlineText: '',
+    inlineText: undefined,
   };
 }
 
@@ -91,7 +92,7 @@ function cachedValue({ type, raw = '', inlineText }: Cell, strings: string[]): s
     case 's':
       return raw && (strings[Number(raw)] ?? `[共享字符串 ${raw}]`);
     case 'inlineStr':
-      return cleanText(inlineText);
+      return cleanText(inlineText?.text ?? '');
     case 'b':
       return raw === '1' ? 'TRUE' : 'FALSE';
     case 'e':

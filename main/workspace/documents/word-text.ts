@@ -1,8 +1,10 @@
 // The text that a reader of a Word document sees.
 
+import { clamp } from '../../../contracts/values.ts';
 import { cleanText } from './reading.ts';
+import { RunText } from './run-text.ts';
 import { symbolText } from './word-symbols.ts';
-import { elements, tags, textAfter, xmlAttribute } from './xml-scan.ts';
+import { attributesOf, elements, firstElement, tags, textAfter, xmlAttribute } from './xml-scan.ts';
 
 export interface WordParagraph {
   text: string;
@@ -18,12 +20,25 @@ const CHARACTER_ELEMENTS: Record<string, string> = {
 };
 /** Tracked deletions, and the place from which text was moved away. */
 const REMOVED_CONTENT = ['w:del', 'w:movefrom'];
-const SCANNED = ['w:p', 'w:t', 'w:sym', 'w:pstyle', 'w:numpr', ...REMOVED_CONTENT, ...Object.keys(CHARACTER_ELEMENTS)];
+const SCANNED = [
+  'w:p',
+  'w:r',
+  'w:t',
+  'w:sym',
+  'w:pstyle',
+  'w:numpr',
+  'w:vertalign',
+  'w:rprchange',
+  ...REMOVED_CONTENT,
+  ...Object.keys(CHARACTER_ELEMENTS),
+];
+/** A wider cell can't come from Word. */
+const MAX_SPANNED_COLUMNS = 63;
 
 /** All paragraphs in the order in which they begin, so those of a text box follow the one that holds the box. */
 export function wordParagraphs(xml: string): WordParagraph[] {
-  const paragraphs: WordParagraph[] = [];
-  const unclosed: WordParagraph[] = [];
+  const paragraphs: (Omit<WordParagraph, 'text'> & { runs: RunText })[] = [];
+  const unclosed: typeof paragraphs = [];
   let removedDepth = 0;
   for (const tag of tags(xml, ...SCANNED)) {
     const current = unclosed.at(-1);
@@ -32,7 +47,7 @@ export function wordParagraphs(xml: string): WordParagraph[] {
     } else if (tag.kind === 'close') {
       if (tag.name === 'w:p') unclosed.pop();
     } else if (tag.name === 'w:p') {
-      const paragraph = { text: '', numbered: false };
+      const paragraph = { runs: new RunText(), numbered: false };
       paragraphs.push(paragraph);
       if (tag.kind === 'open') unclosed.push(paragraph);
     } else if (!current) {
@@ -41,12 +56,17 @@ export function wordParagraphs(xml: string): WordParagraph[] {
       current.style ??= xmlAttribute(tag.attributes, 'w:val') ?? xmlAttribute(tag.attributes, 'val');
     } else if (tag.name === 'w:numpr') {
       current.numbered = true;
+    } else if (tag.name === 'w:r') {
+      current.runs.beginRun();
+    } else if (tag.name === 'w:vertalign' || tag.name === 'w:rprchange') {
+      current.runs.format(xmlAttribute(tag.attributes, 'w:val') === 'superscript');
     } else if (removedDepth <= 0) {
-      current.text +=
-        tag.name === 'w:sym' ? symbolText(tag.attributes) : (CHARACTER_ELEMENTS[tag.name] ?? textAfter(xml, tag));
+      current.runs.append(
+        tag.name === 'w:sym' ? symbolText(tag.attributes) : (CHARACTER_ELEMENTS[tag.name] ?? textAfter(xml, tag)),
+      );
     }
   }
-  return paragraphs.map((paragraph) => ({ ...paragraph, text: cleanText(paragraph.text) }));
+  return paragraphs.map(({ runs, ...paragraph }) => ({ ...paragraph, text: cleanText(runs.text) }));
 }
 
 const paragraphTexts = (xml: string) => wordParagraphs(xml).map(({ text }) => text);
@@ -56,10 +76,24 @@ export function visibleWordText(xml: string): string {
   return cleanText(paragraphTexts(xml).join('\n'));
 }
 
-/** The cell texts of a table's rows. A nested table is part of its cell's text. */
+/** The number that an element's own properties hold, which come before its content. */
+function ownNumber(xml: string, properties: string, name: string, ...content: string[]): number {
+  const first = firstElement(xml, properties, ...content);
+  const [property = ''] = first?.name === properties ? attributesOf(first.content, name) : [];
+  return clamp(Number(xmlAttribute(property, 'w:val')) || 0, 0, MAX_SPANNED_COLUMNS);
+}
+
+/** The texts of a table's rows, one for each column that a cell spans. A nested table is part of its cell's text. */
 export function wordTable(xml: string): string[][] {
   const cellText = (cell: string) => paragraphTexts(cell).filter(Boolean).join(' / ');
-  return Array.from(elements(xml, 'w:tr'), (row) =>
-    Array.from(elements(row.content, 'w:tc'), (cell) => cellText(cell.content)),
-  ).filter((cells) => cells.length > 0);
+  const emptyCells = (count: number) => Array<string>(Math.max(0, count)).fill('');
+  return Array.from(elements(xml, 'w:tr'), (row) => {
+    const cells = Array.from(elements(row.content, 'w:tc'), ({ content }) => [
+      cellText(content),
+      ...emptyCells(ownNumber(content, 'w:tcpr', 'w:gridSpan', 'w:p', 'w:tbl') - 1),
+    ]);
+    return cells.length > 0
+      ? [...emptyCells(ownNumber(row.content, 'w:trpr', 'w:gridBefore', 'w:tc')), ...cells.flat()]
+      : [];
+  }).filter((cells) => cells.length > 0);
 }

@@ -1,9 +1,11 @@
 import { parse } from 'node:path';
 import type { DocumentReadResultOf, SheetSummary } from '../../../contracts/workspace.ts';
+import { addCellText, CELL_TEXT_TAGS } from './cell-text.ts';
 import { coreTitle, countParts, type OfficeZip, relatedPart, relationshipMap, zipText } from './office-package.ts';
-import type { OutputBuilder, Reading } from './reading.ts';
+import { cleanText, type OutputBuilder, type Reading } from './reading.ts';
 import { parseSheetCells, sheetPreview } from './sheet-cells.ts';
-import { attributesOf, countElements, elements, textFromTags, withoutRootPrefix, xmlAttribute } from './xml-scan.ts';
+import { RunText } from './run-text.ts';
+import { attributesOf, countElements, elements, tags, withoutRootPrefix, xmlAttribute } from './xml-scan.ts';
 
 const WORKBOOK_PART = 'xl/workbook.xml';
 const MAX_SHEETS = 200;
@@ -95,7 +97,11 @@ function selectWorksheets(worksheets: Worksheet[], sheetNames: string[] = []): W
 }
 
 function sharedStrings(xml: string): string[] {
-  return Array.from(elements(xml, 'si'), ({ content }) => textFromTags(content, 't'));
+  return Array.from(elements(xml, 'si'), ({ content }) => {
+    const runs = new RunText();
+    for (const tag of tags(content, ...CELL_TEXT_TAGS)) addCellText(runs, content, tag);
+    return cleanText(runs.text);
+  });
 }
 
 function writeWorksheet(worksheet: Worksheet, xml: string, strings: string[], output: OutputBuilder): SheetSummary {

@@ -4,10 +4,13 @@ import type { WorkspaceChunk } from '../../../contracts/workspace.ts';
 import { sha256OfBytes } from './content-hash.ts';
 import { hasChanged, MIB } from './file-status.ts';
 import { isProbablyText, locateRegularFile, readByteRange } from './regular-file.ts';
+import { decodePart } from './text-part.ts';
 
 const MIN_CHUNK_BYTES = 4 * 1024;
-const DEFAULT_CHUNK_BYTES = 512 * 1024;
+const DEFAULT_CHUNK_BYTES = 64 * 1024;
 const MAX_CHUNK_BYTES = 2 * MIB;
+/** Enough of a file's beginning to tell its encoding. */
+const BEGINNING_BYTES = 64 * 1024;
 
 export async function readWorkspaceFileChunk(
   root: string,
@@ -26,19 +29,23 @@ export async function readWorkspaceFileChunk(
   }
   if (offset > size) throw new Error('offset 超出文件末尾。');
 
-  const bytes = await readByteRange(file, offset, maximumBytes);
-  if (!isProbablyText(bytes, extension)) throw new Error('所选区段不是可安全解释的 UTF-8 文本。');
+  const range = await readByteRange(file, offset, maximumBytes);
+  const beginning = offset === 0 ? range : await readByteRange(file, 0, BEGINNING_BYTES);
+  if (!isProbablyText(range, extension)) throw new Error('所选区段不是可安全解释的 UTF-8 文本。');
   if (hasChanged(file.status, await stat(file.target))) throw new Error('读取期间文件已被修改；本次分块读取已终止。');
 
-  const nextOffset = offset + bytes.length;
+  const endsFile = offset + range.length >= size;
+  const { text, encoding, length } = decodePart({ beginning, offset, bytes: range, endsFile });
+  const nextOffset = offset + length;
   const eof = nextOffset >= size;
   return {
     ...file.facts,
     offset,
-    bytesRead: bytes.length,
+    bytesRead: length,
     ...(!eof && { nextOffset }),
     eof,
-    content: bytes.toString('utf8'),
-    sha256: await sha256OfBytes(bytes),
+    encoding,
+    content: text,
+    sha256: await sha256OfBytes(range.subarray(0, length)),
   };
 }

@@ -2,9 +2,10 @@ import { imageMimeTypes, languageByExtension } from '../../../contracts/file-typ
 import type { BinaryPreview, TextPreview, WorkspacePreview } from '../../../contracts/workspace.ts';
 import { isProfessionalDocumentExtension, readProfessionalDocument } from '../documents/read-document.ts';
 import { sha256OfBytes } from './content-hash.ts';
-import { MIB } from './file-status.ts';
+import { MIB, unlessMissing } from './file-status.ts';
 import { isProbablyText, locateRegularFile, readByteRange, type RegularFile } from './regular-file.ts';
 import { isSafePreviewSvg } from './safe-svg.ts';
+import { decodeText } from './text-encoding.ts';
 
 const MAX_TEXT_FILE_BYTES = 2 * MIB;
 const MAX_IMAGE_FILE_BYTES = 8 * MIB;
@@ -24,6 +25,12 @@ export async function readWorkspaceText(root: string, candidate: string): Promis
   if (preview.kind === 'image') throw new Error('目标不是可读取的文本文件。');
   if (preview.truncated) throw new Error('文件超过 2 MB，请使用专用数据分析工具读取。');
   return preview.content;
+}
+
+/** The bytes that a preview would show of a text file; none when there is no file. */
+export async function readTextBeginning(root: string, candidate: string): Promise<Buffer> {
+  const file = await unlessMissing(locateRegularFile(root, candidate));
+  return file ? readByteRange(file, 0, MAX_TEXT_FILE_BYTES) : Buffer.alloc(0);
 }
 
 function withoutPreview({ facts }: RegularFile, message: string): BinaryPreview {
@@ -54,11 +61,13 @@ async function previewPlainFile(file: RegularFile): Promise<WorkspacePreview> {
     return withoutPreview(file, '此文件为二进制或专业数据格式，可用系统应用或对应专业工具打开。');
   }
   const truncated = size > MAX_TEXT_FILE_BYTES;
+  const { text, encoding } = decodeText(bytes, truncated);
   return {
     ...file.facts,
     kind: 'text',
     language: languageByExtension[extension] ?? 'text',
-    content: bytes.toString('utf8'),
+    encoding,
+    content: text,
     truncated,
     ...(!truncated && { sha256: await sha256OfBytes(bytes) }),
   };

@@ -2,6 +2,7 @@ import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import type { WorkspaceSearchHit } from '../../../contracts/workspace.ts';
 import { MIB } from './file-status.ts';
 import { contentHit } from './search-match.ts';
+import { decodeText, isStoredAsUtf8 } from './text-encoding.ts';
 
 const MAX_SEARCH_FILE_BYTES = MIB;
 /** Most files end within their first read, and are never asked for their size. */
@@ -46,7 +47,7 @@ export function textFileSearch(query: string): (place: Place) => WorkspaceSearch
   const pattern = bytePattern(query);
   return (place) => {
     const bytes = readInto(buffer, place.absolute);
-    if (!bytes || pattern?.test(bytes.toString('latin1')) === false) return undefined;
-    return contentHit(place, bytes.toString('utf8'), query);
+    if (!bytes || (isStoredAsUtf8(bytes) && pattern?.test(bytes.toString('latin1')) === false)) return undefined;
+    return contentHit(place, decodeText(bytes).text, query);
   };
 }

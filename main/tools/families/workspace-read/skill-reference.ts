@@ -13,7 +13,7 @@ export const readSkillReference = defineTool({
   parameters: objectSchema(
     {
       skill: text('Skill 名称，例如 soil-fertility-research'),
-      path: text('该 Skill 的 references 下的相对路径，例如 recommendation-methods.md 或 crop-rate-matrix.csv'),
+      path: text('该 Skill 的 references 下的相对路径，例如 recommendation-methods.md'),
       query: text('可选的精确关键词；返回命中的行及相邻上下文'),
       maxChars: integer('返回内容的字符上限，默认 60000', { minimum: MIN_CHARS, maximum: MAX_CHARS }),
     },

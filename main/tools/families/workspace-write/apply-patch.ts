@@ -1,5 +1,5 @@
 import type { FileChangeDraft } from '../../../../contracts/tools.ts';
-import { deleteWorkspaceFile, writeWorkspaceText } from '../../../workspace/workspace.ts';
+import { deleteWorkspaceFile, writeWorkspaceBuffer } from '../../../workspace/workspace.ts';
 import { shownCount } from '../../activity-card.ts';
 import { deletedChange, textChange } from '../../change-drafts.ts';
 import { defineTool } from '../../define-tool.ts';
@@ -29,18 +29,18 @@ const operationSchema = objectSchema(
 
 async function performOperations(root: string, plan: PlannedOperation[]): Promise<void> {
   for (const { path, after } of plan) {
-    await (after === undefined ? deleteWorkspaceFile(root, path) : writeWorkspaceText(root, path, after));
+    await (after ? writeWorkspaceBuffer(root, path, after.bytes) : deleteWorkspaceFile(root, path));
   }
 }
 
 function changeOf({ path, before, after }: PlannedOperation): FileChangeDraft {
-  return after === undefined ? deletedChange(path, before) : textChange(path, before, after);
+  return after ? textChange(path, before, after.text) : deletedChange(path, before);
 }
 
 export const applyWorkspacePatch = defineTool({
   name: 'apply_workspace_patch',
   description:
-    '以可审查、可撤销的结构化补丁修改项目空间中的 UTF-8 文本文件；一次调用可新建、精确替换或删除最多 20 个文件，任一项校验失败则全部不写入。更新和删除必须携带 read_workspace_file 返回的 SHA-256，以免覆盖用户此后的修改。局部修改应优先使用本工具，不要为小改动重写整个文件。',
+    '以可审查、可撤销的结构化补丁修改项目空间中的文本文件，并保持其原来的编码；一次调用可新建、精确替换或删除最多 20 个文件，任一项校验失败则全部不写入。更新和删除必须携带 read_workspace_file 返回的 SHA-256，以免覆盖用户此后的修改。局部修改应优先使用本工具，不要为小改动重写整个文件。',
   parameters: objectSchema(
     {
       operations: list(operationSchema, '按顺序执行的文件操作，每个文件只能出现一次', {
@@ -56,9 +56,10 @@ export const applyWorkspacePatch = defineTool({
     const paths = plan.map(({ path }) => path);
     const { tracking } = await trackedWrite(paths, services, () => performOperations(root, plan));
     const changes = plan.map((operation) => trackedChange(tracking, changeOf(operation)));
-    const files = changes.map(({ path, operation, beforeSha256, afterSha256 }) => ({
+    const files = changes.map(({ path, operation, beforeSha256, afterSha256 }, index) => ({
       path,
       operation,
+      encoding: plan[index]?.after?.encoding,
       beforeSha256,
       afterSha256,
     }));

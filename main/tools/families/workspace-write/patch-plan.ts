@@ -1,13 +1,12 @@
 // A patch is checked and worked out whole before any file is touched.
 
-import { isUtf8 } from 'node:buffer';
 import { asText, type JsonObject, trimmedText } from '../../../../contracts/values.ts';
-import { readWorkspaceBuffer } from '../../../workspace/workspace.ts';
+import { decodeEditableText, type EncodedText, encodeText, readWorkspaceBuffer } from '../../../workspace/workspace.ts';
 import { choiceValue, listValue, objectValue } from '../../arguments.ts';
 import { contentSha256, existingFile, type PriorFileState, withForwardSlashes } from '../../change-drafts.ts';
 import { workspaceRelativePath } from '../../tracked-write.ts';
 import { exactReplace } from './exact-replace.ts';
-import { exceedsTextLimit, MAX_TEXT_BYTES, refuseIsolationMarkers } from './written-text.ts';
+import { exceedsTextLimit, MAX_TEXT_BYTES, refuseBrokenCharacters, refuseIsolationMarkers } from './written-text.ts';
 
 export const OPERATION_TYPES = ['create', 'update', 'delete'] as const;
 export const MAX_OPERATIONS = 20;
@@ -18,7 +17,7 @@ export interface PlannedOperation {
   path: string;
   before: PriorFileState;
   /** Absent for a deletion. */
-  after?: string;
+  after?: EncodedText & { text: string };
 }
 
 type Planner = (root: string, path: string, operation: JsonObject) => Promise<PlannedOperation>;
@@ -30,15 +29,18 @@ function operationPath(root: string, value: unknown): string {
 }
 
 /** The file, provided that it still is what the model last read. */
-async function unchangedFile(root: string, path: string, expected: unknown, verb: string): Promise<PriorFileState> {
+async function unchangedFile(root: string, path: string, expected: unknown, verb: string): Promise<Buffer> {
   const expectedSha256 = trimmedText(expected).toLowerCase();
   if (!/^[0-9a-f]{64}$/.test(expectedSha256)) throw new Error(`${verb}“${path}”必须携带有效的 expectedSha256。`);
   const bytes = await readWorkspaceBuffer(root, path, MAX_TEXT_BYTES);
   if (contentSha256(bytes) !== expectedSha256) {
     throw new Error(`无法${verb}“${path}”：SHA-256 已变化，请重新读取文件，Quillfen 未覆盖当前内容。`);
   }
-  const isText = isUtf8(bytes) && !bytes.includes(0);
-  return { exists: true, content: isText ? bytes.toString('utf8') : undefined, bytes: bytes.length };
+  return bytes;
+}
+
+function stateOf(bytes: Buffer): PriorFileState {
+  return { exists: true, content: decodeEditableText(bytes), bytes: bytes.length };
 }
 
 function applyEdit(path: string, content: string, value: unknown): string {
@@ -56,21 +58,24 @@ const PLANNERS: Record<(typeof OPERATION_TYPES)[number], Planner> = {
     if (exceedsTextLimit(after)) throw new Error(`创建“${path}”的内容超过 2 MB。`);
     const before = await existingFile(root, path, 'binary');
     if (before.exists) throw new Error(`无法创建“${path}”：文件已经存在，请重新读取后使用 update。`);
-    return { path, before, after };
+    return { path, before, after: { text: after, ...encodeText(after, Buffer.alloc(0)) } };
   },
 
   async update(root, path, operation) {
-    const before = await unchangedFile(root, path, operation.expectedSha256, '更新');
+    const existing = await unchangedFile(root, path, operation.expectedSha256, '更新');
+    const before = stateOf(existing);
     if (before.content === undefined) throw new Error(`“${path}”不是有效 UTF-8 文本，不能使用结构化文本补丁。`);
     const edits = listValue(operation.edits, 1, MAX_EDITS, `更新“${path}”必须提供 1–50 项 edits。`);
     const after = edits.reduce<string>((content, edit) => applyEdit(path, content, edit), before.content);
     if (after === before.content) throw new Error(`“${path}”的结构化补丁没有产生实际变化。`);
-    if (exceedsTextLimit(after)) throw new Error(`更新后的“${path}”超过 2 MB。`);
-    return { path, before, after };
+    refuseBrokenCharacters(path, existing, after);
+    const encoded = encodeText(after, existing);
+    if (encoded.bytes.length > MAX_TEXT_BYTES) throw new Error(`更新后的“${path}”超过 2 MB。`);
+    return { path, before, after: { text: after, ...encoded } };
   },
 
   async delete(root, path, operation) {
-    return { path, before: await unchangedFile(root, path, operation.expectedSha256, '删除') };
+    return { path, before: stateOf(await unchangedFile(root, path, operation.expectedSha256, '删除')) };
   },
 };
 
@@ -84,7 +89,7 @@ export async function planPatch(root: string, operations: unknown): Promise<Plan
       throw new Error(`同一补丁不能重复操作文件“${path}”。`);
     }
     const planned = await PLANNERS[type](root, path, operation);
-    if (planned.after !== undefined) refuseIsolationMarkers(path, planned.before.content, planned.after);
+    if (planned.after) refuseIsolationMarkers(path, planned.before.content, planned.after.text);
     plan.push(planned);
   }
   return plan;

@@ -57,6 +57,51 @@ test("isolation markers never replace a user's sentences, but a file that holds 
   await expect(run('write_workspace_file', { path: 'log.md', content: `${seen}补充` })).resolves.toBeDefined();
 });
 
+describe('an existing text keeps its encoding', () => {
+  const TABLE = '处理,产量\r\n施氮,7439.4\r\n';
+  const GBK = Buffer.from('\xb4\xa6\xc0\xed,\xb2\xfa\xc1\xbf\r\n\xca\xa9\xb5\xaa,7439.4\r\n', 'latin1');
+  const stored = [
+    [undefined, Buffer.from(TABLE)],
+    ['utf-8-sig', Buffer.from(`\uFEFF${TABLE}`)],
+    ['utf-16', Buffer.from(`\uFEFF${TABLE}`, 'utf16le')],
+    ['gb18030', GBK],
+  ] as const;
+  const patch = (existing: Buffer, oldText: string, newText: string) => ({
+    operations: [
+      { type: 'update', path: 'a.csv', expectedSha256: contentSha256(existing), edits: [{ oldText, newText }] },
+    ],
+  });
+
+  test.each(stored)('%s: one changed yield changes only its own bytes', async (encoding, existing) => {
+    const figure = (text: string) => Buffer.from(text, encoding === 'utf-16' ? 'utf16le' : 'latin1').toString('latin1');
+    const expected = existing.toString('latin1').replace(figure('7439.4'), figure('7440'));
+    const calls = [
+      ['write_workspace_file', { path: 'a.csv', content: TABLE.replace('7439.4', '7440') }],
+      ['apply_workspace_patch', patch(existing, '7439.4', '7440')],
+    ] as const;
+    for (const [name, args] of calls) {
+      const { root, run } = toolWorkspace({ 'a.csv': existing });
+      const result = await run(name, args);
+      expect(readFileSync(join(root, 'a.csv'), 'latin1')).toBe(expected);
+      const output = JSON.parse(result.output);
+      expect((output.files?.[0] ?? output).encoding).toBe(encoding);
+      expect(resultChanges(result)[0]?.diff).toMatch(/\n-施氮,7439\.4\n\+施氮,7440$/);
+    }
+  });
+
+  test('characters that nobody could read are not written over the real ones', async () => {
+    const unreadable = Buffer.concat([GBK, Buffer.from([0xff])]);
+    const { root, run } = toolWorkspace({ 'a.csv': unreadable });
+    const { content } = JSON.parse((await run('read_workspace_file', { path: 'a.csv' })).output);
+    await expect(run('write_workspace_file', { path: 'a.csv', content })).rejects.toMatchObject({
+      message: '“a.csv”的编码无法识别，写回会丢失原文；请先用原软件把它另存为 UTF-8。',
+      nothingDone: true,
+    });
+    await expect(run('apply_workspace_patch', patch(unreadable, '7439.4', '7440'))).rejects.toThrow('不是有效 UTF-8');
+    expect(readFileSync(join(root, 'a.csv'))).toEqual(unreadable);
+  });
+});
+
 describe('apply_workspace_patch', () => {
   const BINARY = new Uint8Array([0, 1, 2]);
   const FILES = { 'a.txt': 'aaaa', 'b.bin': BINARY };

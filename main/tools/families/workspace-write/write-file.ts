@@ -1,5 +1,5 @@
 import { asText } from '../../../../contracts/values.ts';
-import { writeWorkspaceText } from '../../../workspace/workspace.ts';
+import { encodeText, readTextBeginning, writeWorkspaceBuffer } from '../../../workspace/workspace.ts';
 import { shownText } from '../../activity-card.ts';
 import { stringArgument } from '../../arguments.ts';
 import { artifactDraft } from '../../artifacts.ts';
@@ -7,12 +7,12 @@ import { existingFile, textChange } from '../../change-drafts.ts';
 import { defineTool } from '../../define-tool.ts';
 import { objectSchema, text } from '../../schema.ts';
 import { trackedChange, trackedWrite, workspaceRelativePath } from '../../tracked-write.ts';
-import { exceedsTextLimit, refuseIsolationMarkers } from './written-text.ts';
+import { exceedsTextLimit, refuseBrokenCharacters, refuseIsolationMarkers } from './written-text.ts';
 
 export const writeWorkspaceFile = defineTool({
   name: 'write_workspace_file',
   description:
-    '把一份完整的 UTF-8 文本成果写入项目空间，适用于 Markdown、CSV、JSON、GeoJSON、代码、LaTeX、BibTeX 等文本格式，单次不超过 2 MB。同名文件会被整体覆盖；局部修改请改用 apply_workspace_patch。只有本工具成功返回后，才能声称文件已经创建。',
+    '把一份完整的 UTF-8 文本成果写入项目空间，适用于 Markdown、CSV、JSON、GeoJSON、代码、LaTeX、BibTeX 等文本格式，单次不超过 2 MB。同名文件会被整体覆盖，并保持原来的编码；局部修改请改用 apply_workspace_patch。供用户用 Excel 打开的表格请改用 create_data_workbook：Excel 会把新写入的中文 CSV 显示为乱码。只有本工具成功返回后，才能声称文件已经创建。',
   parameters: objectSchema(
     {
       path: text('相对于项目空间的目标路径，须带合适的扩展名'),
@@ -29,12 +29,14 @@ export const writeWorkspaceFile = defineTool({
     const path = workspaceRelativePath(root, givenPath);
     const before = await existingFile(root, path);
     refuseIsolationMarkers(path, before.content, content);
-    return { path, content, before };
+    const existing = await readTextBeginning(root, path);
+    refuseBrokenCharacters(path, existing, content);
+    return { path, content, before, encoded: encodeText(content, existing) };
   },
-  async run({ path, content, before }, { root, services }) {
-    const { result, tracking } = await trackedWrite([path], services, () => writeWorkspaceText(root, path, content));
+  async run({ path, content, before, encoded: { bytes, encoding } }, { root, services }) {
+    const { result, tracking } = await trackedWrite([path], services, () => writeWorkspaceBuffer(root, path, bytes));
     return {
-      output: JSON.stringify({ ok: true, path: result.path, bytes: result.bytes }),
+      output: JSON.stringify({ ok: true, path: result.path, bytes: result.bytes, encoding }),
       label: '完成项目成果写入',
       detail: `已写入 ${result.path}（${result.bytes} B）。`,
       kind: 'write',

@@ -1,11 +1,21 @@
 // What text a model may put into a file.
 
 import { ISOLATION_MARKER_PATTERN } from '../../../guards/untrusted-content-boundary.ts';
+import { decodeEditableText } from '../../../workspace/workspace.ts';
 
 export const MAX_TEXT_BYTES = 2 * 1024 * 1024;
 
+const BROKEN_CHARACTER = '\ufffd';
+
 export function exceedsTextLimit(text: string): boolean {
   return Buffer.byteLength(text) > MAX_TEXT_BYTES;
+}
+
+/** A model that was shown a file with unreadable characters must not write them over the real ones. */
+export function refuseBrokenCharacters(path: string, existing: Buffer, newText: string): void {
+  if (existing.length === 0 || !newText.includes(BROKEN_CHARACTER)) return;
+  if (decodeEditableText(existing)?.includes(BROKEN_CHARACTER)) return;
+  throw new Error(`“${path}”的编码无法识别，写回会丢失原文；请先用原软件把它另存为 UTF-8。`);
 }
 
 /**
