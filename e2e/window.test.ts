@@ -179,13 +179,15 @@ test('under zoom, menus open at the pointer and the resizer follows it; dragged 
 });
 
 test('the menus edit the prompt box, and a selected answer is copied with its format', async () => {
-  const { page } = await launchApp({ script: ['## 结论\n\n**有机碳**增加。'] });
+  const { page } = await launchApp({ script: ['## 结论\n\n**有机碳**增加。\n\n施氮 $1.2\\times10^{3}$ kg。'] });
   await promptBox(page).waitFor();
   await sendPrompt(page, '你好');
   await conversation(page).locator('strong', { hasText: '有机碳' }).waitFor();
   await page.locator('.task-row.is-running').waitFor({ state: 'detached' });
 
   await conversation(page).locator('.prose').selectText();
+  await page.keyboard.press('Control+c');
+  await expect.poll(() => page.evaluate('navigator.clipboard.readText()')).toContain('1.2×10^3');
   await conversation(page).locator('.prose strong').click({ button: 'right' });
   await page.getByRole('menuitem', { name: '原格式复制' }).click();
   const copiedHtml = `navigator.clipboard.read().then(([item]) => item.getType('text/html')).then((blob) => blob.text(), () => '')`;
@@ -193,7 +195,7 @@ test('the menus edit the prompt box, and a selected answer is copied with its fo
 
   await promptBox(page).click({ button: 'right' });
   await menuItem(page, '粘贴').click();
-  await expect.poll(() => promptBox(page).inputValue()).toContain('有机碳增加。');
+  await expect.poll(() => promptBox(page).inputValue()).toMatch(/有机碳增加。\n+施氮 1\.2×10\^3 kg。/);
   for (const item of ['全选', '删除']) {
     await menuItem(page, '编辑').click();
     await page.getByRole('menuitem', { name: item }).click();

@@ -88,6 +88,33 @@ test('a report has its headings, lists and properties', async () => {
   expect(parts['word/styles.xml']).not.toMatch(/styleId="Heading[123]"(?:(?!<\/w:style>).)*2E74B5/);
 });
 
+test('a report has its tables, the numbers of its text and references to be found', async () => {
+  const tables = '处理 | 产量\n:-: | --:\nN0 \\| 对照 | 5.12\nN180 | `a|b` | 多\n平均|\n\n|r|\n|-|\n|0.72**|';
+  const steps = '1. 整地\n2023. 年度\n2. 播种\n4. 收获\n* 表示差异显著\n见 [1]。';
+  const { parts } = await written(createProfessionalDocument, {
+    ...trialReport,
+    sections: [{ content: tables }, { content: steps }],
+    references: ['甲', '[2] 乙'],
+  });
+  const body = parts['word/document.xml'] ?? '';
+  const rows = found(body, /<w:tr>(.*?)<\/w:tr>/g).map((row) =>
+    found(row, /<w:tc>(.*?)<\/w:tc>/g).map((cell) => found(cell, /<w:t [^>]*>([^<]*)/g).join('')),
+  );
+  expect(rows).toEqual([
+    ['处理', '产量', ''],
+    ['N0 | 对照', '5.12', ''],
+    ['N180', '`a|b`', '多'],
+    ['平均', '', ''],
+    ['r'],
+    ['0.72**'],
+  ]);
+  expect(found(body, /<w:jc w:val="(\w+)"\/><\/w:pPr><w:r><w:(?:rPr|t)/g)).toContain('right');
+  expect(body).toMatch(/<\/w:tbl><w:p>(?!.*<w:tbl>)/);
+  expect(found(body, /<w:numId .*?<w:t [^>]*>([^<]*)/g)).toEqual(['整地', '播种']);
+  for (const text of ['2023. 年度', '4. 收获', '* 表示差异显著', '[1] 甲', '[2] 乙'])
+    expect(body).toContain(`>${text}<`);
+});
+
 describe('a workbook', () => {
   const sheetOf = (rows: unknown[][], hasHeader = false) =>
     workbookSheetXml({ name: '', rows, hasHeader, freezeHeader: true });

@@ -12,6 +12,8 @@ describe('Markdown', () => {
     ['- [x] a', '<ul><li class="task-list-item"><input type="checkbox" disabled checked>a</li></ul>'],
     ['> a\n> > b', '<blockquote><p>a</p><blockquote><p>b</p></blockquote></blockquote>'],
     ['a|b\n--|--', '<p>a|b<br>--|--</p>'],
+    ['3. a\n4. b\n\n5. c', '<ol start="3"><li>a</li><li>b</li></ol><ol start="5"><li>c</li></ol>'],
+    ['* a\n* 表示差异达 0.05 显著水平', '<ul><li>a</li></ul><p>* 表示差异达 0.05 显著水平</p>'],
   ])('block %j', (markdown, html) => expect(renderTaskMarkdown(markdown)).toBe(html));
 
   test.each([
@@ -29,6 +31,9 @@ describe('Markdown', () => {
     ['<mailto:a@b.cn>', `<a href="mailto:a@b.cn" ${OPENS_APART}>mailto:a@b.cn</a>`],
     ['[a](javascript:x) ![b](/home/b.png)', 'a <span class="image-reference">图：b</span>'],
     ['`a` \u200c\u200b', '<code>a</code>'],
+    ['SOC（0.72**）、TN（0.65**），**r = 0.85***', 'SOC（0.72**）、TN（0.65**），<strong>r = 0.85</strong>*'],
+    ['甲<br>乙 0.65\\*、soil\\_ph \\[1\\]', '甲<br>乙 0.65*、soil_ph [1]'],
+    ['10^6^ 株，5.8×10^6^，x^2+y^2', '10<sup>6</sup> 株，5.8×10<sup>6</sup>，x<sup>2</sup>+y<sup>2</sup>'],
   ])('inline %j', (markdown, html) => expect(renderTaskMarkdown(markdown)).toBe(`<p>${html}</p>`));
 
   test.each([
@@ -36,6 +41,7 @@ describe('Markdown', () => {
     ['Ca^2+', '\\mathrm{Ca}^{2+}'],
     ['\\(a_1\\) ', 'a_1'],
     ['$$\n\\frac{a}{b}', '\\frac{a}{b}'],
+    ['即\n\\[ y = a_1 \\]', 'y = a_1'],
   ])('formula %j', (markdown, tex) => expect(renderTaskMarkdown(markdown)).toContain(`x-tex">${tex}</annotation>`));
 
   test('a table keeps the width of its header', () => {

@@ -10,11 +10,14 @@ import {
   Packer,
   PageNumber,
   Paragraph,
+  type Table,
   TextRun,
 } from 'docx';
+import { isSignificanceNote } from '../../../contracts/emphasis.ts';
 import type { JsonObject } from '../../../contracts/values.ts';
 import { listField, type OutputInput, requireExtension, requireRecords } from '../fields.ts';
 import { cleanOptionalText, cleanText } from './clean-text.ts';
+import { tableLinesAt, wordTable } from './word-table.ts';
 
 // Spacing, indents and margins are in twentieths of a point, line spacing in 240ths of a line, sizes in half-points.
 
@@ -24,11 +27,17 @@ const MAX_REFERENCES = 500;
 const MAX_NUMBERED_LISTS = 300;
 const INK = '202820';
 const PAGE_MARGIN = 1440;
+/** Of an A4 page, which the library takes unless told otherwise. */
+const TEXT_WIDTH = 11_906 - 2 * PAGE_MARGIN;
 const NUMBERING_REFERENCE = 'quillfen-numbering';
 
 const BULLET_ITEM = /^[-*•]\s+(\S.*)$/;
 /** A digit right behind the marker makes it part of a number: "2.5 t/ha", "2022、2023 两年". */
 const NUMBERED_ITEM = /^(\d+)[.)、](?!\d)\s*(\S.*)$/;
+
+/** "[1]", and the beginning of "[1, 3]" or "[1–3]" */
+const NUMBERED_CITATION = /\[1(?:\]|\s*[,，、–—~-]\s*\d)/;
+const NUMBERED_REFERENCE = /^(?:[[［【(（]\s*\d+\s*[\]］】)）]|\d{1,3}\s*[.、．)）]\D)/;
 
 /** Without the rule LibreOffice takes the spacing as a fixed height, and the lines of a title overlap. */
 const lineSpacing = (line: number) => ({ line, lineRule: LineRuleType.AUTO });
@@ -68,6 +77,7 @@ const NUMBERING: INumberingOptions = {
 /** A list runs on across paragraphs and sections, until the text numbers an item 1 again. */
 interface NumberedLists {
   current: number;
+  nextNumber: number;
 }
 
 function headingLevel(level: unknown) {
@@ -75,26 +85,44 @@ function headingLevel(level: unknown) {
   return level === 2 ? HeadingLevel.HEADING_2 : HeadingLevel.HEADING_1;
 }
 
+/** The number of the list that an item belongs to. Word counts by itself, so only the number that comes next fits. */
+function listOf(number: number, lists: NumberedLists): number | undefined {
+  if (number === 1) lists.current += 1;
+  else if (number !== lists.nextNumber) return undefined;
+  lists.nextNumber = number + 1;
+  return lists.current > MAX_NUMBERED_LISTS ? undefined : lists.current;
+}
+
 function lineParagraph(line: string, lists: NumberedLists): Paragraph {
   if (!line) return new Paragraph({ children: [new TextRun('')] });
   const spacing = { after: 80, ...lineSpacing(360) };
   const [, point] = BULLET_ITEM.exec(line) ?? [];
-  if (point) return new Paragraph({ text: point, bullet: { level: 0 }, spacing });
+  if (point && !isSignificanceNote(line)) return new Paragraph({ text: point, bullet: { level: 0 }, spacing });
   const [, number, item] = NUMBERED_ITEM.exec(line) ?? [];
-  if (Number(number) === 1) lists.current += 1;
-  if (!item || lists.current > MAX_NUMBERED_LISTS)
-    return new Paragraph({ text: line, alignment: AlignmentType.BOTH, spacing: { after: 120, ...lineSpacing(400) } });
-  const numbering = { reference: NUMBERING_REFERENCE, level: 0, instance: lists.current };
-  return new Paragraph({ text: item, numbering, spacing });
+  const instance = item && listOf(Number(number), lists);
+  if (instance)
+    return new Paragraph({ text: item, numbering: { reference: NUMBERING_REFERENCE, level: 0, instance }, spacing });
+  return new Paragraph({ text: line, alignment: AlignmentType.BOTH, spacing: { after: 120, ...lineSpacing(400) } });
 }
 
-function contentParagraphs(content: string, lists: NumberedLists): Paragraph[] {
-  return content.split('\n').map((line) => lineParagraph(line.trim(), lists));
+function contentBlocks(content: string, lists: NumberedLists): (Paragraph | Table)[] {
+  const lines = content.split('\n').map((line) => line.trim());
+  const blocks: (Paragraph | Table)[] = [];
+  for (let index = 0; index < lines.length; ) {
+    const tableLines = tableLinesAt(lines, index);
+    const table = wordTable(tableLines, TEXT_WIDTH);
+    const taken = tableLines.length || 1;
+    blocks.push(...(table ? [table] : lines.slice(index, index + taken).map((line) => lineParagraph(line, lists))));
+    index += taken;
+    // Word joins a table to one that follows it directly.
+    if (table && index === lines.length) blocks.push(lineParagraph('', lists));
+  }
+  return blocks;
 }
 
-function sectionParagraphs(section: JsonObject, lists: NumberedLists): Paragraph[] {
+function sectionBlocks(section: JsonObject, lists: NumberedLists): (Paragraph | Table)[] {
   const text = cleanOptionalText(section, 'heading', 300);
-  const content = contentParagraphs(cleanText(section.content, 80_000), lists);
+  const content = contentBlocks(cleanText(section.content, 80_000), lists);
   if (!text) return content;
   return [
     new Paragraph({ text, heading: headingLevel(section.level), spacing: { before: 300, after: 160 } }),
@@ -113,13 +141,18 @@ function titleParagraphs(title: string, subtitle: string, author: string): Parag
   ];
 }
 
-function referenceParagraphs(references: unknown[]): Paragraph[] {
+/** When the text cites "[1]", each reference needs a number to be found by. */
+function referenceParagraphs(references: unknown[], isCitedByNumber: boolean): Paragraph[] {
   if (references.length === 0) return [];
   if (references.length > MAX_REFERENCES) throw new Error('参考文献不能超过 500 条。');
-  const entry = { indent: { hanging: 420 }, spacing: { after: 90, ...lineSpacing(320) } };
+  const entry = { indent: { left: 420, hanging: 420 }, spacing: { after: 90, ...lineSpacing(320) } };
   return [
     new Paragraph({ text: '参考文献', heading: HeadingLevel.HEADING_1, spacing: { before: 360, after: 160 } }),
-    ...references.map((reference) => new Paragraph({ text: cleanText(reference, 2000), ...entry })),
+    ...references.map((reference, index) => {
+      const text = cleanText(reference, 2000);
+      const number = isCitedByNumber && !NUMBERED_REFERENCE.test(text) ? `[${index + 1}] ` : '';
+      return new Paragraph({ text: `${number}${text}`, ...entry });
+    }),
   ];
 }
 
@@ -138,11 +171,12 @@ export async function buildDocument(input: OutputInput): Promise<{ file: Buffer;
   const sections = requireRecords(input, 'sections', MAX_SECTIONS, 'DOCX 需包含 1–80 个正文节。');
   const subtitle = cleanOptionalText(input, 'subtitle', 500);
   const author = cleanOptionalText(input, 'author', 200);
-  const lists = { current: 0 };
+  const lists = { current: 0, nextNumber: 1 };
+  const isCitedByNumber = sections.some(({ content }) => NUMBERED_CITATION.test(String(content)));
   const children = [
     ...titleParagraphs(title, subtitle, author),
-    ...sections.flatMap((section) => sectionParagraphs(section, lists)),
-    ...referenceParagraphs(listField(input, 'references')),
+    ...sections.flatMap((section) => sectionBlocks(section, lists)),
+    ...referenceParagraphs(listField(input, 'references'), isCitedByNumber),
   ];
 
   const creator = author || 'Quillfen';

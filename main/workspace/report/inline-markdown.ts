@@ -1,3 +1,4 @@
+import { findEmphasis, starRuns } from '../../../contracts/emphasis.ts';
 import { escapeTaskHtml } from './escape.ts';
 import { renderMath } from './math.ts';
 
@@ -46,6 +47,8 @@ const RULES: Rule[] = [
   [/\\\((?<tex>.{1,4000}?)\\\)/g, inlineMath],
   // Within a line, $$x$$ is a formula like $x$.
   [/(?<!\\)(?<dollars>\$\$?)(?<tex>[^$\n]+)\k<dollars>/g, inlineMath],
+  [/\\(?<mark>[*_[\]])/g, ({ mark = '' }) => mark],
+  [/<br\s*\/?>/gi, () => '<br>'],
   [
     /<(?<name>sup|sub)>(?<text>[^<>]{1,200})<\/\k<name>>/gi,
     ({ name = '', text }, pieces) => pieces.element(name.toLowerCase(), text),
@@ -55,6 +58,8 @@ const RULES: Rule[] = [
     /<(?<address>(?:https?:\/\/|mailto:)[^>\s]{1,8000})>/gi,
     ({ address = '' }, pieces) => anchor(pieces.source(address), escapeTaskHtml(pieces.source(address))),
   ],
+  // 10^6^ and x^ab^, but not x^2+y^2
+  [/\^(?<text>[+-]?\d+(?:\.\d+)?[+-]?|[+-]|[A-Za-z]{1,3})\^/g, ({ text }, pieces) => pieces.element('sup', text)],
   // SO_4^2-
   [
     /\b(?<base>[A-Za-z][A-Za-z0-9]*)_(?<index>[+-]?\d+)\^(?<charge>\d+[+-]|[+-]\d+|[A-Za-z])/g,
@@ -78,10 +83,8 @@ const RULES: Rule[] = [
 ];
 
 const EMPHASIS: [pattern: RegExp, element: string][] = [
-  [/\*\*([^*\n]+)\*\*/g, 'strong'],
   [/__([^_\n]+)__/g, 'strong'],
   [/~~([^~\n]+)~~/g, 'del'],
-  [/(?<!\*)\*([^*\n]+)\*(?!\*)/g, 'em'],
   [/(?<!\w)_([^_\n]+)_(?!\w)/g, 'em'],
 ];
 
@@ -90,9 +93,28 @@ export function renderInlineMarkdown(value = ''): string {
 }
 
 function renderInline(line: string, pieces: Pieces): string {
-  let html = escapeTaskHtml(RULES.reduce((text, rule) => applyRule(text, rule, pieces), line));
+  const text = RULES.reduce((rest, rule) => applyRule(rest, rule, pieces), line);
+  let html = escapeTaskHtml(setStarsAside(text, pieces));
   for (const [pattern, element] of EMPHASIS) html = html.replace(pattern, `<${element}>$1</${element}>`);
   return pieces.putBack(html);
+}
+
+const STAR_TAGS = [
+  ['<em>', '</em>'],
+  ['<strong>', '</strong>'],
+  ['<strong><em>', '</em></strong>'],
+] as const;
+
+function setStarsAside(text: string, pieces: Pieces): string {
+  const runs = starRuns(text);
+  const shown = new Map(runs.map(({ at, length }) => [at, '*'.repeat(length)]));
+  for (const { open, close, stars } of findEmphasis(text, runs)) {
+    const [start = '', end = ''] = STAR_TAGS[stars - 1] ?? [];
+    const written = '*'.repeat(stars);
+    shown.set(open.at, pieces.setAside(start, written));
+    shown.set(close.at, (shown.get(close.at) ?? '').replace(written, pieces.setAside(end, written)));
+  }
+  return text.replace(/\*+/g, (stars, at: number) => shown.get(at) ?? stars);
 }
 
 function applyRule(text: string, [pattern, render]: Rule, pieces: Pieces): string {

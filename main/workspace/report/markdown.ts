@@ -1,18 +1,21 @@
 // The report opens without scripts, so it has a small Markdown renderer of its own. All text is escaped; the only
 // markup in the output is what this renderer writes.
 
+import { isSignificanceNote } from '../../../contracts/emphasis.ts';
 import { escapeTaskHtml } from './escape.ts';
 import { renderInlineMarkdown, withoutZeroWidth } from './inline-markdown.ts';
 import { renderMath } from './math.ts';
+import { splitTableRow } from './table-row.ts';
 
 const MAX_QUOTE_DEPTH = 16;
 
 const FENCE = /^\s*(`{3,}|~{3,})\s*(\S*)/;
 const DISPLAY_MATH = /^\s*(\$\$|\\\[)\s*$/;
+const FORMULA_LINE = /^\s*\\\[(.+)\\\]\s*$/;
 const HEADING = /^\s*(#{1,6})\s(.*)$/s;
 const RULE = /^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/;
 const QUOTE = /^\s*>\s?/;
-const LIST_MARKER = /^\s*(?:[-+*]|(\d+)[.)])\s+/;
+const LIST_MARKER = /^\s*(?:[-+*]|(\d{1,9})[.)])\s+/;
 const TASK_BOX = /^\[([ xX])\]\s*/;
 
 /** The lines of a text, consumed from the top. */
@@ -80,7 +83,7 @@ function renderBlock(lines: Lines): string {
 
 function blockStarts(lines: Lines): boolean {
   const line = lines.peek();
-  const openings = [FENCE, DISPLAY_MATH, HEADING, RULE, QUOTE, LIST_MARKER];
+  const openings = [FENCE, DISPLAY_MATH, FORMULA_LINE, HEADING, RULE, QUOTE, LIST_MARKER];
   return !line.trim() || openings.some((opening) => opening.test(line)) || tableStarts(lines);
 }
 
@@ -94,6 +97,11 @@ function fencedCode(lines: Lines): string | undefined {
 }
 
 function displayMath(lines: Lines): string | undefined {
+  const formula = FORMULA_LINE.exec(lines.peek())?.[1];
+  if (formula) {
+    lines.take();
+    return `<div class="math-block">${renderMath(formula, true)}</div>`;
+  }
   const opening = DISPLAY_MATH.exec(lines.peek())?.[1];
   if (!opening) return undefined;
   const closing = opening === '$$' ? '$$' : '\\]';
@@ -139,24 +147,6 @@ function alignmentOf(divider: string): string {
   return divider.startsWith(':') ? 'center' : 'right';
 }
 
-/** Splits at every bar that is neither escaped nor inside a code span. */
-function splitTableRow(line: string): string[] {
-  const cells: string[] = [];
-  let cell = '';
-  let isInCode = false;
-  const inner = line.trim().replace(/^\|/, '').replace(/\|$/, '');
-  for (const [token] of inner.matchAll(/\\.?|[`|]|[^\\`|]+/gs)) {
-    if (token === '`') isInCode = !isInCode;
-    if (token === '|' && !isInCode) {
-      cells.push(cell);
-      cell = '';
-    } else {
-      cell += token;
-    }
-  }
-  return [...cells, cell].map((text) => text.trim());
-}
-
 function isTableDivider(line: string): boolean {
   return splitTableRow(line).every((cell) => /^:?-{3,}:?$/.test(cell.replace(/\s/g, '')));
 }
@@ -170,15 +160,16 @@ function quote(lines: Lines): string | undefined {
 
 function listElementOf(line: string): 'ol' | 'ul' | undefined {
   const marker = LIST_MARKER.exec(line);
-  if (!marker || marker[0].length === line.length) return undefined;
+  if (!marker || marker[0].length === line.length || isSignificanceNote(line)) return undefined;
   return marker[1] ? 'ol' : 'ul';
 }
 
 function list(lines: Lines): string | undefined {
   const element = listElementOf(lines.peek());
   if (!element) return undefined;
+  const first = Number(LIST_MARKER.exec(lines.peek())?.[1] ?? 1);
   const items = lines.takeWhile((line) => listElementOf(line) === element);
-  return `<${element}>${items.map((line) => listItem(line.replace(LIST_MARKER, ''))).join('')}</${element}>`;
+  return `<${element}${first === 1 ? '' : ` start="${first}"`}>${items.map((line) => listItem(line.replace(LIST_MARKER, ''))).join('')}</${element}>`;
 }
 
 function listItem(text: string): string {

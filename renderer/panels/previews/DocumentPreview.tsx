@@ -83,7 +83,7 @@ export function DocumentPreview({ preview, document }: { preview: TextPreview; d
         onChange={setTab}
       />
       <div className="preview-section" hidden={tab !== 'read'}>
-        <MarkdownDocument text={preview.content.slice(0, MAX_PREVIEW_CHARACTERS)} />
+        <MarkdownDocument text={preview.content.slice(0, MAX_PREVIEW_CHARACTERS)} format={format} />
       </div>
       {tab === 'structure' && <Structure {...document} />}
       {tab === 'notices' && <Notices {...document} />}

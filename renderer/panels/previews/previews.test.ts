@@ -1,5 +1,6 @@
 import type { Element, Nodes, Root } from 'hast';
 import { describe, expect, test } from 'vitest';
+import type { DocumentFormat } from '../../../contracts/workspace.ts';
 import { summarizeGeoJson } from './geojson-summary.ts';
 import { parseDocument } from './markdown/parse-document.ts';
 import { textOf } from './markdown/syntax-tree.ts';
@@ -53,6 +54,34 @@ describe('a Markdown file', () => {
       '2',
       'N0',
       '',
+    ]);
+  });
+});
+
+describe('the text of a document', () => {
+  const shown = (text: string, format: DocumentFormat) =>
+    parseDocument(text, '', format).slices.flatMap((slice) =>
+      (JSON.parse(slice) as Root).children.map((block) => `${'tagName' in block && block.tagName} ${textOf(block)}`),
+    );
+
+  test('stands as it is written, apart from the marks of our readers', () => {
+    const written = '亩产=6*7*8，0.72**\n> 0.25 mm\n* 表示差异显著\n2023. 年度 &lt; $12.5 … $30.1 [^1]\n# 注释\n\n---';
+    const [first, last] = written.split('\n\n');
+    expect(shown(`## 第 1 页\n\n${written}\n\n`, 'pdf')).toEqual(['h2 第 1 页', `p ${first}`, `p ${last}`]);
+    expect(shown('## 幻灯片 1：甲\n\n## 乙\n\n### 演讲者备注\n\n丙', 'pptx')).toEqual([
+      'h2 幻灯片 1：甲',
+      'p ## 乙',
+      'h3 演讲者备注',
+      'p 丙',
+    ]);
+  });
+
+  test('has the tables of Word and Excel files', () => {
+    const table = '### 表格 1\n\n| a \\| b |  |\n| --- | --- |\n|  | *1* |\n\n| 丙';
+    expect(shown(table, 'docx')).toEqual(['h3 表格 1', 'table a | b*1*', 'p | 丙']);
+    expect(shown('## 工作表：甲\n\n```tsv\n行\tA\n1\t5*3\n```\n\n', 'xlsx')).toEqual([
+      'h2 工作表：甲',
+      'table 行A15*3',
     ]);
   });
 });

@@ -4,12 +4,11 @@ import { Menu, type MenuEntry, type Point, placeAt, pointerPosition } from '../.
 import type { Shell } from '../shell.ts';
 import { useShell } from '../shell-context.ts';
 import { type ContextTarget, contextMenuEntries } from './context-entries.ts';
-import { extractWordRichSelection } from './rich-copy.ts';
+import { copyFormulas, extractWordRichSelection, readSelectedText } from './rich-copy.ts';
 
 /** A password's selection is never offered for copying. */
 function selectedText(element: Element): string {
-  if (!(element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement))
-    return String(window.getSelection() ?? '');
+  if (!(element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement)) return readSelectedText();
   return element.type === 'password' ? '' : element.value.slice(element.selectionStart ?? 0, element.selectionEnd ?? 0);
 }
 
@@ -63,6 +62,11 @@ function pageEntries(shell: Shell, target: ContextTarget): MenuEntry[] {
 export function PageContextMenu() {
   const shell = useShell();
   const [open, setOpen] = useState<{ entries: MenuEntry[]; at: Point }>();
+
+  useEffect(() => {
+    document.addEventListener('copy', copyFormulas);
+    return () => document.removeEventListener('copy', copyFormulas);
+  }, []);
 
   useEffect(() => {
     const show = (event: MouseEvent) => {

@@ -1,6 +1,8 @@
 // A word processor receives none of the page's style sheets, so a selection is rebuilt with every element's format
 // inline, in print units and fonts that it takes over on paste.
 
+import { formulaNodes, formulaText } from './copied-formula.ts';
+
 export interface WordRichSelection {
   html: string;
   text: string;
@@ -44,8 +46,8 @@ const styles = new Map(
 
 const UNSTYLED = new Set(['b', 'br', 'del', 'em', 'i', 's', 'sub', 'sup', 'tbody', 'tfoot', 'thead', 'tr', 'u']);
 const CONTAINERS = new Set(['article', 'aside', 'details', 'figcaption', 'figure', 'main', 'section', 'summary']);
-/** A formula holds its text once more for screen readers, and once as TeX. */
-const DROPPED = 'script, style, noscript, button, svg, canvas, input, select, textarea, .katex-mathml';
+const DROPPED = 'script, style, noscript, button, svg, canvas, input, select, textarea';
+const FORMULA = '.katex';
 /** Their children mean nothing without them. */
 const STRUCTURES = 'table, thead, tbody, tfoot, tr, ol, ul';
 
@@ -59,10 +61,13 @@ const keptAttributes: Record<string, Record<string, RegExp>> = {
   th: SPANS,
 };
 
-function convert(node: Node): Node[] {
+type FormulaWriter = (formula: Element) => Node[];
+
+function convert(node: Node, writeFormula: FormulaWriter): Node[] {
   if (node instanceof Text) return [document.createTextNode(node.data)];
   if (!(node instanceof Element) || node.matches(DROPPED)) return [];
-  const children = [...node.childNodes].flatMap(convert);
+  if (node.matches(FORMULA)) return writeFormula(node);
+  const children = [...node.childNodes].flatMap((child) => convert(child, writeFormula));
   const name = CONTAINERS.has(node.localName) ? 'div' : node.localName;
   const style = styles.get(name);
   if (!style && !UNSTYLED.has(name)) return children;
@@ -90,11 +95,56 @@ function selectedNodes(range: Range): Node[] {
   return nodes;
 }
 
+function formulaAround(node: Node): Element | null {
+  return (node instanceof Element ? node : node.parentElement)?.closest(FORMULA) ?? null;
+}
+
+/** The selection, with the whole of every formula that it touches. */
+function selectedRange(selection: Selection): Range {
+  const range = selection.getRangeAt(0).cloneRange();
+  const [first, last] = [formulaAround(range.startContainer), formulaAround(range.endContainer)];
+  if (first) range.setStartBefore(first);
+  if (last) range.setEndAfter(last);
+  return range;
+}
+
+function convertSelection(selection: Selection, writeFormula: FormulaWriter): HTMLElement {
+  const outer = document.createElement('div');
+  outer.setAttribute('style', OUTER_STYLE);
+  outer.append(...selectedNodes(selectedRange(selection)).flatMap((node) => convert(node, writeFormula)));
+  return outer;
+}
+
+function holdsFormula(selection: Selection): boolean {
+  const range = selection.getRangeAt(0);
+  return Array.from(document.querySelectorAll(FORMULA)).some((formula) => range.intersectsNode(formula));
+}
+
+/** What the selection says as plain text. Only what is laid out has lines, so a rebuilt one stands in the page briefly. */
+export function readSelectedText(selection = window.getSelection()): string {
+  if (!selection || selection.rangeCount === 0 || selection.isCollapsed) return '';
+  if (!holdsFormula(selection)) return selection.toString();
+  const rebuilt = convertSelection(selection, (formula) => [document.createTextNode(formulaText(formula))]);
+  rebuilt.setAttribute('style', 'position:fixed;inset:0;opacity:0;pointer-events:none;');
+  document.body.append(rebuilt);
+  const text = rebuilt.innerText;
+  rebuilt.remove();
+  return text;
+}
+
 export function extractWordRichSelection(): WordRichSelection | undefined {
   const selection = window.getSelection();
   if (!selection || selection.rangeCount === 0 || selection.isCollapsed) return undefined;
-  const outer = document.createElement('div');
-  outer.setAttribute('style', OUTER_STYLE);
-  outer.append(...selectedNodes(selection.getRangeAt(0)).flatMap(convert));
-  return { html: outer.outerHTML, text: selection.toString() };
+  return { html: convertSelection(selection, formulaNodes).outerHTML, text: readSelectedText(selection) };
+}
+
+/** Leaves a copy without formulas to the browser. */
+export function copyFormulas(event: ClipboardEvent): void {
+  const selection = window.getSelection();
+  if (event.defaultPrevented || !event.clipboardData || !selection?.rangeCount || !holdsFormula(selection)) return;
+  const copied = extractWordRichSelection();
+  if (!copied) return;
+  event.preventDefault();
+  event.clipboardData.setData('text/html', copied.html);
+  event.clipboardData.setData('text/plain', copied.text);
 }

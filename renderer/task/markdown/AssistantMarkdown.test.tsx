@@ -20,6 +20,7 @@ describe('cleaning an answer', () => {
     ['lone marks', '甲\r\n***\n-\n##\n---\n乙\u200B', '甲\n---\n乙'],
     ['blank lines outside a fence', '\n甲\n\n\n\n乙\n```\n\n\n~~~\n-\n```\n\n', '甲\n\n乙\n```\n\n\n~~~\n-\n```'],
     ['emphasis left open', '**结论如下\n产量提高**\n**都在**', '结论如下\n产量提高\n**都在**'],
+    ['stars of figures and notes', 'r = 0.85**\n*P < 0.05\n$$\nx^*\n$$', 'r = 0.85**\n*P < 0.05\n$$\nx^*\n$$'],
     ['emphasis around code', '**先运行 `a.R`** 再核对', '**先运行 `a.R`** 再核对'],
     [
       'points run together',
@@ -34,7 +35,7 @@ test.each([
   ['10.1016/j.still.2020.104', 'https://doi.org/10.1016/j.still.2020.104'],
   ['www.moa.gov.cn/a.pdf', 'https://www.moa.gov.cn/a.pdf'],
   ['report.DOCX', undefined],
-  ['plots.zip', undefined],
+  ['soil.ph', undefined],
   ['a b.cn', undefined],
 ])('inline code %s leads to %s', (code, address) => expect(inlineCodeLink(code)).toBe(address));
 
@@ -47,6 +48,40 @@ describe('drawing', () => {
     expect(page.querySelector('del')).toBeNull();
     expect([page.querySelectorAll('.katex').length, page.querySelectorAll('.katex-display').length]).toEqual([2, 1]);
     expect([...page.querySelectorAll('th')].map((cell) => cell.style.textAlign)).toEqual(['', 'right', '']);
+  });
+
+  test.each([
+    ['SOC（0.72**）、TN（0.65**），**r = 0.85***', 'SOC（0.72**）、TN（0.65**），<strong>r = 0.85</strong>*'],
+    [
+      '**结论 [*x*](#a) 6*7*8 `a*b`**，0.65*',
+      '<strong>结论 <a href="#a"><em>x</em></a> 6*7*8 <code>a*b</code></strong>，0.65*',
+    ],
+    ['* 表示差异达 0.05 显著水平', '* 表示差异达 0.05 显著水平'],
+    [
+      '见 https://a.cn/x。第二句**粗**话',
+      '见 <a href="https://a.cn/x">https://a.cn/x</a>。第二句<strong>粗</strong>话',
+    ],
+    ['（www.a.cn/b是）', '（<a href="http://www.a.cn/b">www.a.cn/b</a>是）'],
+    ['https://a.cn/土壤 \\[1\\]', '<a href="https://a.cn/%E5%9C%9F%E5%A3%A4">https://a.cn/土壤</a> [1]'],
+    ['CO<sub>2</sub><BR/><b>x</b><sup>', 'CO<sub>2</sub><br>\n&lt;b&gt;x&lt;/b&gt;&lt;sup&gt;'],
+    ['![甲](a/b.png) ![](https://a.cn/c.png)', '图：甲 <a href="https://a.cn/c.png">图：c.png</a>'],
+  ])('shows %s as it is meant', (text, html) => {
+    for (const props of [{}, { streaming: true }, { verbatim: true }]) {
+      expect(draw(text, props).querySelector('p')?.innerHTML).toBe(html);
+    }
+  });
+
+  test('draws formulas in brackets, but no bracket within a sentence', () => {
+    const text =
+      '设 \\(a*b*c\\)。\n\n\\[ E = mc^2 \\]\n\n- 甲\n\n\\[\na\n- b \\\\[2pt]\n\\]\n\n`\\(x\\)` 见 \\[1\\]\n```\n\\[x\\]\n```';
+    const page = draw(text);
+    expect([...page.querySelectorAll('annotation')].map((tex) => tex.textContent)).toEqual([
+      'a*b*c',
+      ' E = mc^2',
+      'a\n- b \\\\[2pt]',
+    ]);
+    expect(page.querySelectorAll('.katex-display')).toHaveLength(2);
+    expect(page.querySelector('p:last-of-type')?.textContent).toBe('\\(x\\) 见 [1]');
   });
 
   test('lets neither markup nor script addresses through, and opens only web links', () => {

@@ -5,6 +5,7 @@ import 'katex/dist/katex.min.css';
 import { memo, useId, useState } from 'react';
 import Markdown from 'react-markdown';
 import { classNames } from '../../kit/kit.ts';
+import { writeDisplayFormulas } from './bracket-formulas.ts';
 import './markdown.css';
 import { markdownElements } from './markdown-elements.tsx';
 import { type Plugins, REPORT_PLUGINS, TEXT_PLUGINS } from './markdown-plugins.ts';
@@ -31,7 +32,8 @@ export const AssistantMarkdown = memo(({ content, streaming = false, ...presenta
 
 const Prose = memo(({ content, compact, streaming, verbatim }: AssistantMarkdownProps) => {
   const [hasStreamed] = useState(streaming);
-  const text = verbatim ? content : normalizeAssistantMarkdown(content);
+  const written = writeDisplayFormulas(content);
+  const text = verbatim ? written : normalizeAssistantMarkdown(written);
   if (!text) return null;
   const { main, sources, title, count } = verbatim ? { main: text, count: 0 } : splitRetrievalSources(text);
   // Blocks that were drawn while the text came stay as they are: parsing a long answer anew would freeze the page.

@@ -1,16 +1,12 @@
-import { fileExtension, knownFileExtensions } from '../../../contracts/file-types.ts';
-
 export const WEB_ADDRESS = /^https?:\/\//i;
 const DOI = /^10\.\d{4,9}\/\S+$/;
-const BARE_DOMAIN = /^(?:[a-z0-9-]+\.)+[a-z]{2,}(?:\/\S*)?$/i;
+/** Only domains that code can't be taken for: "soil.ph" and "df.head" are variables. */
+const BARE_DOMAIN = /^(?:www\.\S+\.\S+|(?:[a-z0-9-]+\.)+(?:com|cn|org|net|edu|gov)(?:\/\S*)?)$/i;
 
-/** The address that a piece of inline code names. A file name such as report.docx only looks like a domain. */
+/** The address that a piece of inline code names. */
 export function inlineCodeLink(code: string): string | undefined {
   const text = code.trim().replace(/^</, '').replace(/>$/, '');
   if (/^https?:\/\/\S+$/i.test(text)) return text;
   if (DOI.test(text)) return `https://doi.org/${text}`;
-  if (!BARE_DOMAIN.test(text)) return undefined;
-  const ending = fileExtension(text);
-  const isFileName = !text.includes('/') && (ending === '.zip' || knownFileExtensions.has(ending));
-  return isFileName ? undefined : `https://${text}`;
+  return BARE_DOMAIN.test(text) ? `https://${text}` : undefined;
 }

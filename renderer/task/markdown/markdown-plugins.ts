@@ -2,10 +2,22 @@ import type { Options } from 'react-markdown';
 import remarkCjkFriendly from 'remark-cjk-friendly';
 import remarkGfm from 'remark-gfm';
 import remarkMath from 'remark-math';
+import { bareAddresses } from './bare-addresses.ts';
+import { inlineBracketFormulas } from './bracket-formulas.ts';
 import { reportTypography } from './report-typography.ts';
+import { significanceNotes } from './significance-notes.ts';
+import { starEmphasis } from './star-emphasis.ts';
+import { writtenMarkup } from './written-markup.ts';
 
 export type Plugins = NonNullable<Options['remarkPlugins']>;
 
-// A single tilde is a range, as in "0~20 cm".
-export const TEXT_PLUGINS: Plugins = [[remarkGfm, { singleTilde: false }], remarkCjkFriendly];
-export const REPORT_PLUGINS: Plugins = [...TEXT_PLUGINS, remarkMath, reportTypography];
+export const TEXT_PLUGINS: Plugins = [
+  // A single tilde is a range, as in "0~20 cm".
+  [remarkGfm, { singleTilde: false }],
+  remarkCjkFriendly,
+  starEmphasis,
+  bareAddresses,
+  significanceNotes,
+  writtenMarkup,
+];
+export const REPORT_PLUGINS: Plugins = [...TEXT_PLUGINS, remarkMath, inlineBracketFormulas, reportTypography];

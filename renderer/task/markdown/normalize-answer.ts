@@ -1,28 +1,24 @@
 // Cleans an answer of what models leak into their text.
 
+import { findEmphasis, isSignificanceNote, starRuns } from '../../../contracts/emphasis.ts';
+import { fenceAfter } from './fences.ts';
+
 export const leakedToolMarkupNotice = '上次工具调用没有成功执行，因此尚未取得检索结果。请发送“继续检索”重试。';
 
 const LEAKED_TOOL_MARKUP =
   /<\s*[｜|]\s*[｜|]\s*DSML\s*[｜|]\s*[｜|]\s*(?:tool_calls|invoke|parameter)\s*>|<\s*quillfen_actions\b/i;
 const LEAKED_TAGS = /<\/?(?:plan_retrieval|plan_execution|analysis|thinking)>|<\/?tool_(?:call|result)[^>]*>/gi;
 const ZERO_WIDTH = /\u200B|\u200C|\u200D|\uFEFF/g;
-const FENCE = /^\s*(?:(`)`{2,}|(~)~{2,})/;
 const LONE_MARK = /^\s*(?:\*{1,3}|_{1,3}|~{1,2}|[-+>]|#{1,6})$/;
-const CODE_SPAN = /(`+[^`]*`+)/;
+const CODE_OR_FORMULA = /(`+[^`]*`+|\$[^$]+\$|\\\(.+?\\\))/;
 const OPENING_EMPHASIS = /^(\s*)(\*{1,3})(?=\S)/;
-const CLOSING_EMPHASIS = /(?<=[^\s*])(\*{1,3})\s*$/;
+/** Right behind a figure, stars mark its significance. */
+const CLOSING_EMPHASIS = /(?<=[^\s*\d%])(\*{1,3})\s*$/;
+const LEFTOVER_MARKS = /(?<![\d%*])\*\*/g;
 const BULLET = /^\s*[-*+]\s/;
 const BEFORE_NUMBERED_POINT = /(?<=[。！？；])\s+(?=(?:\*\*)?[2-9][.、]\s*[\u3400-\u9FFF])/;
 const HEADED_POINT = /^([2-9][.、]\s*[\u3400-\u9FFF][^—–：:，。；]{1,22})[—–：:](.+)$/;
 const MAX_HEADING_LENGTH = 30;
-
-/** The character of the fence that is open after this line, given the one that was open before it. */
-export function fenceAfter(line: string, openFence: string | undefined): string | undefined {
-  const match = FENCE.exec(line);
-  const character = match?.[1] ?? match?.[2];
-  if (!openFence) return character;
-  return character === openFence ? undefined : openFence;
-}
 
 export function normalizeAssistantMarkdown(text: string): string {
   if (LEAKED_TOOL_MARKUP.test(text)) return leakedToolMarkupNotice;
@@ -49,8 +45,8 @@ function writeProseLine(written: string[], line: string): void {
 
 /** Removes emphasis marks that nothing closes. A mark may find its partner beyond a code span. */
 export function stripUnbalancedEmphasis(line: string): string {
-  if (!line.includes('*')) return line;
-  const pieces = line.split(CODE_SPAN);
+  if (!line.includes('*') || isSignificanceNote(line)) return line;
+  const pieces = line.split(CODE_OR_FORMULA);
   const isProse = (index: number) => index % 2 === 0;
   const occursElsewhere = (run: string, index: number) =>
     pieces.some((piece, other) => other !== index && isProse(other) && piece.includes(run));
@@ -71,7 +67,14 @@ export function stripUnbalancedEmphasis(line: string): string {
 export function splitInlineNumberedPoints(line: string): string[] {
   if (!BULLET.test(line)) return [line];
   const [first = line, ...points] = line.split(BEFORE_NUMBERED_POINT);
-  return [first, ...points.flatMap((point) => ['', ...pointLines(point.replaceAll('**', '').trim())])];
+  return [first, ...points.flatMap((point) => ['', ...pointLines(withoutEmphasis(point).trim())])];
+}
+
+function withoutEmphasis(text: string): string {
+  const emphasised = findEmphasis(text, starRuns(text)).flatMap(({ open, close }) => [open.at, close.at]);
+  return text
+    .replace(/\*+/g, (stars, at: number) => (emphasised.includes(at) ? '' : stars))
+    .replace(LEFTOVER_MARKS, '');
 }
 
 function pointLines(point: string): string[] {

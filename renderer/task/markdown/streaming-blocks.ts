@@ -1,7 +1,5 @@
-import { fenceAfter } from './normalize-answer.ts';
+import { fenceAfter } from './fences.ts';
 import { LIST_ITEM } from './retrieval-sources.ts';
-
-const FORMULA_FENCE = /^\s*\$\$[^$]*$/;
 
 /** Definitions of links and footnotes, fences that may hold other fences, and markup. */
 const REACHES_ACROSS_BLOCKS = /\]:|````|~~~|^\s*</m;
@@ -19,10 +17,9 @@ export function splitStreamingBlocks(text: string): string[] {
   const blocks: string[] = [];
   let lines: string[] = [];
   let fence: string | undefined;
-  let isInFormula = false;
   let isInList = false;
   for (const line of text.split('\n')) {
-    if (!fence && !isInFormula) {
+    if (!fence) {
       const isItem = LIST_ITEM.test(line);
       if (lines.at(-1) === '' && /^\S/.test(line) && !(isInList && isItem)) {
         blocks.push(lines.join('\n').trimEnd());
@@ -31,8 +28,7 @@ export function splitStreamingBlocks(text: string): string[] {
       }
       isInList ||= isItem;
     }
-    if (!isInFormula) fence = fenceAfter(line, fence);
-    if (!fence && FORMULA_FENCE.test(line)) isInFormula = !isInFormula;
+    fence = fenceAfter(line, fence);
     lines.push(line);
   }
   return [...blocks, lines.join('\n')];

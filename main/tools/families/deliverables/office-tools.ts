@@ -10,7 +10,7 @@ const section = objectSchema(
   {
     heading: text(),
     level: { ...integer(), enum: [1, 2, 3] },
-    content: text('该节的完整正文，可用换行和 - 表示列表'),
+    content: text('该节的完整正文，可用换行、- 列表和 Markdown 表格'),
   },
   ['content'],
 );
@@ -18,7 +18,7 @@ const section = objectSchema(
 export const documentTool = deliverableTool({
   name: 'create_professional_document',
   description:
-    '生成可在 Word 或 WPS 中继续编辑的真实 DOCX，适用于论文稿件、开题报告、试验方案、专业报告和毕业论文。正文必须具体、完整，不得编造参考文献。正文是纯文本：每行一段，以“- ”或“1. ”开头的行成为列表项，其他 Markdown 标记不会被解析。',
+    '生成可在 Word 或 WPS 中继续编辑的真实 DOCX，适用于论文稿件、开题报告、试验方案、专业报告和毕业论文。正文必须具体、完整，不得编造参考文献。正文是纯文本：每行一段，以“- ”或“1. ”开头的行成为列表项，Markdown 表格成为 Word 表格（表题写在表前单独一行），其他 Markdown 标记不会被解析。',
   parameters: objectSchema(
     {
       path: targetPath('.docx'),
@@ -50,7 +50,7 @@ const sheet = objectSchema(
 export const workbookTool = deliverableTool({
   name: 'create_data_workbook',
   description:
-    '生成可在 Excel 或 WPS 中继续编辑的真实 XLSX 工作簿，适用于试验设计表、采样记录、施肥核算、统计结果和空间属性表。数值类型与单位字段按传入的原样保留：数值请传数字，缺失值请传 null。',
+    '生成可在 Excel 或 WPS 中继续编辑的真实 XLSX 工作簿，适用于试验设计表、采样记录、施肥核算、统计结果和空间属性表。数值类型与单位字段按传入的原样保留：数值请传数字，缺失值请传 null。公式不会计算，请传入算好的数值。',
   parameters: objectSchema(
     {
       path: targetPath('.xlsx'),
@@ -85,7 +85,7 @@ export const presentationTool = deliverableTool({
   description: [
     '生成可在 PowerPoint 或 WPS 中继续编辑的真实 16:9 PPTX 学术演示稿，适用于组会、开题答辩、学位答辩、论文与项目汇报。每页应有明确结论，来源写入 sourceNote 单独标注。',
     '第一页是标题页，只显示标题和副标题，不显示要点。其余各页要么是单栏 bullets（最多 18 条），要么是双栏 leftBullets 与 rightBullets（每栏最多 12 条，此时不显示 bullets）；它们的 subtitle 只在没有任何要点列表时显示。',
-    '文字不会自动缩小：标题宜在 25 字以内，单栏约容纳 15 行、每行 45 个汉字，双栏每栏约 15 行、每行 24 个汉字，更多内容请分页。有要点未能显示时，结果中的 notShown 会列出这些页码。',
+    '文字不会自动缩小：标题宜在 25 字以内，单栏约容纳 15 行、每行 45 个汉字，双栏每栏约 15 行、每行 24 个汉字，更多内容请分页。不支持表格；要点中的 Markdown 表格会按原文显示。有要点未能显示时，结果中的 notShown 会列出这些页码。',
   ].join(''),
   parameters: objectSchema(
     {

@@ -4,6 +4,7 @@ import '../../../task/markdown/markdown.css';
 import type { Root } from 'hast';
 import { memo, useEffect } from 'react';
 import Markdown from 'react-markdown';
+import type { DocumentFormat } from '../../../../contracts/workspace.ts';
 import { markdownElements } from '../../../task/markdown/markdown-elements.tsx';
 import { Notice, useDrawnSlices } from '../../pieces/pieces.ts';
 import { PlainText } from '../PlainText.tsx';
@@ -46,7 +47,7 @@ export function ParsedMarkdown({ text, parsed, failed, onDrawn }: ParsedMarkdown
   );
 }
 
-/** A file's text as it is written: nothing is cleaned as it would be in an answer. */
-export function MarkdownDocument({ text }: { text: string }) {
-  return <ParsedMarkdown {...useParsedDocument(text)} />;
+/** A file's text as it is written: nothing is cleaned as it would be in an answer. Only without a format is it Markdown. */
+export function MarkdownDocument({ text, format }: { text: string; format?: DocumentFormat }) {
+  return <ParsedMarkdown {...useParsedDocument(text, format)} />;
 }

@@ -1,8 +1,11 @@
-// Turns a Markdown file into what the page draws: its outline, and its elements in slices of about equal weight.
+// Turns a document's text into what the page draws: its outline, and its elements in slices of about equal weight.
 
-import type { Element, Root } from 'hast';
+import type { Element, Root, RootContent } from 'hast';
 import Markdown from 'react-markdown';
+import type { DocumentFormat } from '../../../../contracts/workspace.ts';
+import { writeDisplayFormulas } from '../../../task/markdown/bracket-formulas.ts';
 import { REPORT_PLUGINS } from '../../../task/markdown/markdown-plugins.ts';
+import { documentBlocks } from './document-text.ts';
 import { sheetAsTable } from './sheet-table.ts';
 import { sliceBlocks } from './slice-blocks.ts';
 import { hasClass, textOf } from './syntax-tree.ts';
@@ -30,7 +33,7 @@ function parseTree(text: string, footnotePrefix: string): Root {
     return empty;
   };
   Markdown({
-    children: text,
+    children: writeDisplayFormulas(text),
     remarkPlugins: REPORT_PLUGINS,
     remarkRehypeOptions: { clobberPrefix: footnotePrefix, footnoteLabel: '脚注', footnoteBackLabel: '返回正文' },
     rehypePlugins: [takeTree],
@@ -50,11 +53,16 @@ function markOutline(parent: Root | Element, outline: OutlineEntry[] = []): Outl
   return outline;
 }
 
-export function parseDocument(text: string, footnotePrefix: string): ParsedDocument {
-  const tree = parseTree(text, footnotePrefix);
-  const outline = markOutline(tree);
-  const slices = sliceBlocks(tree.children.map(sheetAsTable)).map((children) =>
+function writeSlices(blocks: RootContent[]): string[] {
+  return sliceBlocks(blocks.map(sheetAsTable)).map((children) =>
     JSON.stringify({ type: 'root', children }, (key, value: unknown) => (key === 'position' ? undefined : value)),
   );
-  return { slices, outline };
+}
+
+/** Parses Markdown, or what was read from a document of another format. */
+export function parseDocument(text: string, footnotePrefix: string, format?: DocumentFormat): ParsedDocument {
+  if (format) return { slices: writeSlices(documentBlocks(text, format)), outline: [] };
+  const tree = parseTree(text, footnotePrefix);
+  const outline = markOutline(tree);
+  return { slices: writeSlices(tree.children), outline };
 }

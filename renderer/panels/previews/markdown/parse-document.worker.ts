@@ -1,3 +1,4 @@
+import type { DocumentFormat } from '../../../../contracts/workspace.ts';
 import { type ParsedDocument, parseDocument } from './parse-document.ts';
 
 const FIRST_SCREEN_CHARACTERS = 6_000;
@@ -5,6 +6,8 @@ const FIRST_SCREEN_CHARACTERS = 6_000;
 export interface ParseRequest {
   text: string;
   footnotePrefix: string;
+  /** Of a document whose text our readers have extracted; absent for Markdown. */
+  format?: DocumentFormat;
 }
 
 export interface ParseReport extends ParsedDocument {
@@ -12,9 +15,9 @@ export interface ParseReport extends ParsedDocument {
   whole: boolean;
 }
 
-self.addEventListener('message', ({ data: { text, footnotePrefix } }: MessageEvent<ParseRequest>) => {
+self.addEventListener('message', ({ data: { text, footnotePrefix, format } }: MessageEvent<ParseRequest>) => {
   const report = (part: string) => {
-    const parsed: ParseReport = { ...parseDocument(part, footnotePrefix), whole: part.length === text.length };
+    const parsed: ParseReport = { ...parseDocument(part, footnotePrefix, format), whole: part.length === text.length };
     self.postMessage(parsed);
   };
   if (text.length > 2 * FIRST_SCREEN_CHARACTERS) {

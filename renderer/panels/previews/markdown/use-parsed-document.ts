@@ -1,4 +1,5 @@
 import { useEffect, useId, useState } from 'react';
+import type { DocumentFormat } from '../../../../contracts/workspace.ts';
 import type { ParseReport, ParseRequest } from './parse-document.worker.ts';
 
 export interface DocumentParse {
@@ -9,7 +10,7 @@ export interface DocumentParse {
 }
 
 /** Parses off the page's thread: a long document with many tables takes seconds. */
-export function useParsedDocument(text: string): DocumentParse {
+export function useParsedDocument(text: string, format?: DocumentFormat): DocumentParse {
   const footnotePrefix = useId();
   const [outcome, setOutcome] = useState<DocumentParse>();
   useEffect(() => {
@@ -23,8 +24,8 @@ export function useParsedDocument(text: string): DocumentParse {
       console.error('Failed to parse a Markdown file', event.message);
       setOutcome({ text, failed: true });
     });
-    worker.postMessage({ text, footnotePrefix } satisfies ParseRequest);
+    worker.postMessage({ text, footnotePrefix, format } satisfies ParseRequest);
     return () => worker.terminate();
-  }, [text, footnotePrefix]);
+  }, [text, footnotePrefix, format]);
   return outcome?.text === text ? outcome : { text };
 }
