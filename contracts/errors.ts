@@ -39,8 +39,14 @@ export function markNothingDone(error: unknown): Error & { nothingDone: true } {
   return Object.assign(error instanceof Error ? error : new Error(String(error)), { nothingDone: true as const });
 }
 
+/** A refusal before anything was done. `message` is the host's own word and quotes nothing from outside. */
 export function nothingDoneError(message: string): Error & { nothingDone: true } {
-  return markNothingDone(new Error(message));
+  return markNothingDone(Object.assign(new Error(message), { isHostRefusal: true }));
+}
+
+/** Unlike a failure that is only marked `nothingDone`, whose text may quote what a tool was reading. */
+export function isHostRefusal(error: unknown): boolean {
+  return error instanceof Error && 'isHostRefusal' in error && error.isHostRefusal === true;
 }
 
 export function isNothingDone(error: unknown): boolean {

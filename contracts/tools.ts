@@ -38,14 +38,14 @@ export interface ToolResult {
   kind: Exclude<ActivityKind, 'skill'>;
   /** The tool ran to its end, but its outcome is a failure. */
   failed?: boolean;
+  /** Why, in the host's own words. Absent where only the output of a program or a server tells. */
+  failureReason?: string;
   artifact?: ArtifactDraft;
   artifacts?: ArtifactDraft[];
   change?: FileChangeDraft;
   changes?: FileChangeDraft[];
   /** The folder under which a plan's relative artifact paths resolve. */
   artifactRoot?: string;
-  /** Files whose written bytes the executor read back and matched. */
-  verifiedFiles?: { path: string; sha256: string; evidence: string }[];
   academicPersonEvidence?: AcademicPersonEvidence;
   collaborationEvidenceAudit?: CollaborationEvidenceAudit;
 }

@@ -1,11 +1,12 @@
 import { describe, expect, test } from 'vitest';
 import { emitFinalSmoothly } from './answer/answer-delivery.ts';
-import { boundAnswer, enforceRetrievalCompletion, requestedJsonAnswer } from './answer/answer-rewrites.ts';
+import { boundAnswer, enforceRetrievalCompletion } from './answer/answer-rewrites.ts';
 import { firstObjection } from './answer/audit-sequence.ts';
+import { requestedJson } from './answer/json-answer.ts';
 import type { Attempt } from './attempt/attempt.ts';
 import { recordRetrievalEvidence } from './retrieval/retrieval-evidence.ts';
 import { openAttempt } from './testing/test-attempt.ts';
-import { calls, openEngine, read, write } from './testing/test-engine.ts';
+import { calls, openEngine, write } from './testing/test-engine.ts';
 
 const LITERATURE = '请检索 20 篇秸秆还田的文献';
 const POLICY = '个人所得税的最新政策是什么';
@@ -53,9 +54,9 @@ describe('the audits', () => {
   test('show the user neither the rejected draft nor tool calls written as text', async () => {
     const { run } = await openEngine();
     const markup = '<quillfen_actions>{"actions":[]}</quillfen_actions>';
-    const script = [calls(write('b.md', '乙')), '被退回的草稿', calls(read('b.md')), markup, '已核对。'];
+    const script = [calls(write('b.md', '')), '已写入 b.md。', calls(write('b.md', '乙')), markup, '已写入 b.md。'];
     const { answer, labels } = await run('写入 b.md', script);
-    expect(answer).toBe('已核对。');
+    expect(answer).toBe('已写入 b.md。');
     expect(labels).toEqual(expect.arrayContaining(['修复模型动作协议', '审计目标契约与执行效果']));
   });
 });
@@ -66,7 +67,7 @@ describe('an answer without the web evidence that its prompt seemed to need', ()
     { why: 'is replaced for one official document', prompt: POLICY, change: withoutChange, text: NOT_SEARCHED },
     {
       why: 'stays for everyday words',
-      prompt: '当前版本更新了什么',
+      prompt: '复合肥现在什么价格',
       change: withoutChange,
       text: `答复。\n\n${NOT_SEARCHED}`,
     },
@@ -104,10 +105,22 @@ test('a research answer says how far the search really got', () => {
 test.each([
   ['只输出 JSON', '```json\n{"a":1}\n```\n', '{"a":1}'],
   ['Only return json', '```\n[1]\n```', '[1]'],
-  ['只输出 JSON', '```json\n{a}\n```', '```json\n{a}\n```'],
-  ['给我一个例子', '```json\n1\n```', '```json\n1\n```'],
-])('a fence goes only from valid JSON that was asked for: %s %j', (prompt, text, expected) => {
-  expect(requestedJsonAnswer(text, prompt)).toBe(expected);
+  ['只输出 JSON', ' {"a":1}', '{"a":1}'],
+  ['只输出 JSON', '```json\n{a}\n```', undefined],
+  ['给我一个例子', '```json\n1\n```', undefined],
+])('only valid JSON that was asked for is taken out of its fence: %s %j', (prompt, text, expected) => {
+  expect(requestedJson(text, prompt)).toBe(expected);
+});
+
+test('an answer that was asked for as JSON still parses, and the activities say what the host has to add', async () => {
+  const { run } = await openEngine();
+  const claim = '{"file":"已保存到 out/a.csv"}';
+  const { answer, task } = await run('把结果存成文件，只输出 JSON', [claim]);
+  expect(answer).toBe(claim);
+  expect(task.activities.at(-1)).toMatchObject({
+    label: '核对 JSON 答复',
+    detail: '执行情况：项目中没有找到“out/a.csv”，需要时可以让我重新生成。',
+  });
 });
 
 test.each([

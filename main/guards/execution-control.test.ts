@@ -11,11 +11,12 @@ import { deriveTaskExecutionContract } from './task-contract.ts';
 import { callOf, changeOf, resultOf, type ToolStep } from './tool-fixtures.ts';
 
 const HASH = 'a'.repeat(64);
-const write = (path: string): ToolStep => [
+/** Without a hash nobody has looked at the file since. */
+const write = (path: string, afterSha256?: string): ToolStep => [
   'write_workspace_file',
+  { path },
   {},
-  {},
-  { kind: 'write', change: changeOf(path, HASH) },
+  { kind: 'write', change: changeOf(path, afterSha256) },
 ];
 const command = (text: string, failed = false): ToolStep => [
   'run_workspace_command',
@@ -32,10 +33,10 @@ function ledgerAfter(...steps: ToolStep[]) {
   return ledger;
 }
 
-const bundle = ['run/script.py', 'run/outputs/a.csv'];
 test.each<[string, ToolStep[], string[]]>([
-  ['a read-back with the written hash', [write('docs/a.md'), read('./Docs/A.md', HASH.toUpperCase())], []],
-  ['a read-back with another hash', [write('a.md'), read('a.md', 'b')], ['a.md']],
+  ['a write that was read from the disk', [write('a.tif', HASH)], []],
+  ['a read-back', [write('docs/a.md'), read('./Docs/A.md', HASH)], []],
+  ['a read-back of another file', [write('a.md'), read('b.md', HASH)], ['a.md']],
   ['a diff', [write('a.md'), ['read_git_diff', { path: 'a.md' }, { path: 'a.md' }]], []],
   ['a second write', [write('a.md'), write('b.md'), read('a.md', HASH), write('a.md')], ['a.md', 'b.md']],
   ['a test run', [write('a.ts'), write('r.docx'), command('npm test')], ['r.docx']],
@@ -61,14 +62,11 @@ test.each<[string, ToolStep[], string[]]>([
       [
         'run_statistical_analysis',
         {},
-        { ok: true, status: 'completed', validationErrors: [], bundlePath: 'run' },
-        {
-          changes: bundle.map((path) => changeOf(path, HASH)),
-          verifiedFiles: bundle.map((path) => ({ path, sha256: HASH, evidence: '' })),
-        },
+        { ok: true, status: 'completed' },
+        { changes: ['run/script.py', 'run/outputs/a.csv'].map((path) => changeOf(path, HASH)) },
       ],
     ],
-    ['run/outputs/a.csv'],
+    [],
   ],
 ])('what is pending after %s', (_name, steps, pending) => {
   const records = [...ledgerAfter(...steps).mutationVerifications.values()];
@@ -95,7 +93,7 @@ test('debt is stated once in the answer and itemised for the model', () => {
   for (let n = 0; n < 34; n++) recordExecutionFailure(ledger, callOf('t'), '被拒绝');
   expect([ledger.version, ledger.outcomes.length]).toEqual([41, 40]);
   const instruction = executionLedgerAuditInstruction(deriveTaskExecutionContract({ messages: [] }), ledger);
-  expect(instruction).toContain(`- v1 1.md（write_workspace_file；写后 SHA-256 ${HASH}）`);
+  expect(instruction).toContain(`- v1 1.md（write_workspace_file）`);
   expect(instruction).toContain('- v41 失败 t：被拒绝');
 });
 

@@ -1,8 +1,10 @@
-// The ledger of an attempt's tool outcomes: what was changed, and whether a later result verified it.
+// The ledger of an attempt's tool outcomes: what was done, what was changed, and whether a later result verified it.
 
 import { resultArtifacts, resultChanges, type ToolResult } from '../../contracts/tools.ts';
 import { trimmedText } from '../../contracts/values.ts';
+import { isIdleCommand } from './command-work.ts';
 import { type MutationVerification, recordsCheckedBy, recordsProvenByWriter } from './mutation-verification.ts';
+import { type RunActs, recordActError, recordActResult } from './run-acts.ts';
 import { withClosingParagraph } from './sentences.ts';
 import type { TaskExecutionContract } from './task-contract.ts';
 import { type CallRequest, comparablePath, parsedArguments } from './tool-records.ts';
@@ -33,6 +35,7 @@ export interface ExecutionEvidenceLedger {
   /** By comparable path, in the order of first change. */
   mutationVerifications: Map<string, MutationVerification>;
   outcomes: ExecutionOutcome[];
+  acts: RunActs;
 }
 
 const MAX_OUTCOMES = 40;
@@ -48,7 +51,6 @@ const CONTROL_TOOLS = [
   'plan_retrieval',
   'request_user_input',
 ];
-const IDLE_COMMAND = /^(?:env\s+\w+=\S*\s+)*(?:echo|printf|true|:|pwd|which|command\s+-v)(?:\s|$)/i;
 
 export function createExecutionEvidenceLedger(): ExecutionEvidenceLedger {
   return {
@@ -63,6 +65,7 @@ export function createExecutionEvidenceLedger(): ExecutionEvidenceLedger {
     artifactPaths: new Set(),
     mutationVerifications: new Map(),
     outcomes: [],
+    acts: new Map(),
   };
 }
 
@@ -71,7 +74,7 @@ export function recordExecutionOutcome(
   ledger: ExecutionEvidenceLedger,
   call: CallRequest,
   result: ToolResult,
-  { replayed = false }: { replayed?: boolean } = {},
+  { replayed = false, underChangeControl = false }: { replayed?: boolean; underChangeControl?: boolean } = {},
 ): void {
   const ok = !result.failed;
   appendOutcome(ledger, {
@@ -81,12 +84,13 @@ export function recordExecutionOutcome(
     kind: result.kind,
     detail: result.detail,
   });
+  recordActResult(ledger.acts, call, result);
   if (!ok) return;
 
   const written = recordMutation(ledger, call.name, result, replayed);
   const verified = [
     ...(replayed ? [] : recordsCheckedBy(call, result, ledger.mutationVerifications)),
-    ...recordsProvenByWriter(call, result, written),
+    ...recordsProvenByWriter(call, result, written, underChangeControl),
   ].filter(isPending);
   for (const record of verified) record.verifiedVersion = ledger.version;
   if (!replayed && (verified.length > 0 || result.kind === 'verify')) {
@@ -95,8 +99,20 @@ export function recordExecutionOutcome(
   }
 }
 
-export function recordExecutionFailure(ledger: ExecutionEvidenceLedger, call: CallRequest, error: string): void {
+/** The tool did its work, but not what was expected of it. */
+export function recordBrokenContract(ledger: ExecutionEvidenceLedger, call: CallRequest, summary: string): void {
+  appendOutcome(ledger, { tool: call.name, ok: false, substantive: false, detail: `结果契约失败：${summary}` });
+}
+
+/** A call that threw, or that was refused before it began. */
+export function recordExecutionFailure(
+  ledger: ExecutionEvidenceLedger,
+  call: CallRequest,
+  error: string,
+  { refused = false }: { refused?: boolean } = {},
+): void {
   appendOutcome(ledger, { tool: call.name, ok: false, substantive: false, detail: error });
+  recordActError(ledger.acts, call, refused);
 }
 
 export function hasUnverifiedMutation(ledger: ExecutionEvidenceLedger): boolean {
@@ -181,8 +197,7 @@ function recordMutation(
 
 function isSubstantive(call: CallRequest): boolean {
   if (call.name !== 'run_workspace_command') return !CONTROL_TOOLS.includes(call.name);
-  const command = trimmedText(parsedArguments(call).command);
-  return command !== '' && !IDLE_COMMAND.test(command);
+  return !isIdleCommand(trimmedText(parsedArguments(call).command));
 }
 
 function isPending({ verifiedVersion, mutationVersion }: MutationVerification): boolean {

@@ -2,7 +2,8 @@
 
 import type { SlicedWork } from './sliced-work.ts';
 
-export type UntrustedContentMode = 'tool-output' | 'server-instructions';
+/** `working-text`: code, the output of programs and the like, in which tools and files are everyday matters. */
+export type UntrustedContentMode = 'tool-output' | 'working-text' | 'server-instructions';
 
 interface InjectionPattern {
   id: string;
@@ -42,7 +43,7 @@ const commonPatterns = [
   ),
 ];
 
-/** A server's description of its own tools may well say "use this tool". */
+/** A server's description of its own tools may well say "use this tool", and a script `write.csv(x, file = "a.csv")`. */
 const toolDirectivePatterns = [
   injection(
     'content-issued-tool-directive',
@@ -58,6 +59,7 @@ const toolDirectivePatterns = [
 
 const PATTERNS: Record<UntrustedContentMode, InjectionPattern[]> = {
   'tool-output': [...commonPatterns, ...toolDirectivePatterns],
+  'working-text': commonPatterns,
   'server-instructions': commonPatterns,
 };
 

@@ -1,6 +1,6 @@
 // What counts as the verification of a change.
 
-import { resultChanges, type ToolResult } from '../../contracts/tools.ts';
+import { classifyBuiltInTool, resultChanges, type ToolResult } from '../../contracts/tools.ts';
 import { asRecord, asText } from '../../contracts/values.ts';
 import { type CallRequest, comparablePath, parsedArguments, parsedOutput } from './tool-records.ts';
 
@@ -46,12 +46,21 @@ export function recordsCheckedBy(call: CallRequest, result: ToolResult, records:
   return call.name === 'run_workspace_command' ? coveredByCommand(call, records) : readBack(call, result, records);
 }
 
-/** Of the records that a call has just written, those that the same call has verified. */
-export function recordsProvenByWriter(call: CallRequest, result: ToolResult, written: Records): MutationVerification[] {
+/**
+ * Of the records that a call has just written, those that the same call has verified. Change control compares every file
+ * that a built-in tool was to write with the disk, and fails the call when one is missing.
+ */
+export function recordsProvenByWriter(
+  call: CallRequest,
+  result: ToolResult,
+  written: Records,
+  underChangeControl: boolean,
+): MutationVerification[] {
   if (CONTROL_WRITES.includes(call.name)) return [...written.values()];
-  if (result.kind === 'verify')
-    return resultChanges(result).flatMap(({ path }) => written.get(comparablePath(path)) ?? []);
-  return call.name === 'run_statistical_analysis' ? provenBundleFiles(result, written) : [];
+  const isCompared = underChangeControl && classifyBuiltInTool(call.name) === 'workspace-write';
+  return resultChanges(result)
+    .filter(({ afterSha256 }) => isCompared || afterSha256 !== undefined || result.kind === 'verify')
+    .flatMap(({ path }) => written.get(comparablePath(path)) ?? []);
 }
 
 function readBack(call: CallRequest, result: ToolResult, records: Records): MutationVerification[] {
@@ -80,21 +89,6 @@ function coveredByCommand(call: CallRequest, records: Records): MutationVerifica
     (checksCode && CODE_FILE.test(key)) ||
     (checksVisuals && VISUAL_FILE.test(key));
   return [...records].filter(([key]) => !key.startsWith('@external:') && isCovered(key)).map(([, record]) => record);
-}
-
-/** The bundle's own files. The declared outputs stay pending: the model must still look at them. */
-function provenBundleFiles(result: ToolResult, written: Records): MutationVerification[] {
-  const { ok, status, validationErrors, bundlePath } = parsedOutput(result);
-  const isClean = Array.isArray(validationErrors) && validationErrors.length === 0;
-  if (ok !== true || status !== 'completed' || !isClean || typeof bundlePath !== 'string') return [];
-  const root = comparablePath(`${bundlePath}/`);
-  return (result.verifiedFiles ?? []).flatMap(({ path, sha256 }) => {
-    const key = comparablePath(path);
-    const record = written.get(key);
-    const isBundleFile = key.startsWith(root) && !key.startsWith(`${root}outputs/`);
-    const isProven = /^[\da-f]{64}$/i.test(sha256) && isSameHash(sha256, record?.afterSha256);
-    return record && isBundleFile && isProven ? [record] : [];
-  });
 }
 
 function isSameHash(observed: string, expected: string | undefined): boolean {

@@ -3,7 +3,7 @@
 import { isRecord, parseJson } from '../../contracts/values.ts';
 import { patternFindings, type UntrustedContentMode, withoutInvisibleControls } from './injection-patterns.ts';
 import { finishAtOnce, finishInSlices, type SlicedWork } from './sliced-work.ts';
-import { isBuiltInSource } from './untrusted-sources.ts';
+import { contentMode, isBuiltInSource, isProjectCode } from './untrusted-sources.ts';
 
 export interface UntrustedContentAudit {
   source: string;
@@ -29,7 +29,6 @@ export interface UntrustedContentBoundary {
 
 interface Scan {
   source: string;
-  mode: UntrustedContentMode;
   findings: Set<string>;
   redactedSegments: number;
   nodesLeft: number;
@@ -51,12 +50,8 @@ const MAX_OUTSIDE_JSON_NODES = 8_192;
 const SEGMENT = /[^\n。！？!?；;]+[\n。！？!?；;]?|[\n。！？!?；;]/g;
 
 /** Works in slices, so that an output of megabytes never holds the event loop. */
-export function auditUntrustedContent(
-  raw: string,
-  source: string,
-  mode: UntrustedContentMode = 'tool-output',
-): Promise<UntrustedContentAudit> {
-  return finishInSlices(audit(raw, source, mode));
+export function auditUntrustedContent(raw: string, source: string): Promise<UntrustedContentAudit> {
+  return finishInSlices(audit(raw, source, contentMode(source)));
 }
 
 export function sanitizeExternalServerInstructions(text: string, source: string): UntrustedContentAudit {
@@ -83,12 +78,14 @@ export function renderUntrustedToolOutput(audit: UntrustedContentAudit, revision
 
 function* audit(raw: string, source: string, mode: UntrustedContentMode): SlicedWork<UntrustedContentAudit> {
   const nodesLeft = isBuiltInSource(source) ? MAX_BUILT_IN_JSON_NODES : MAX_OUTSIDE_JSON_NODES;
-  const scan: Scan = { source, mode, findings: new Set(), redactedSegments: 0, nodesLeft };
+  const scan: Scan = { source, findings: new Set(), redactedSegments: 0, nodesLeft };
   // Text that turns into JSON once its invisible characters are gone is rendered as JSON, so it is audited as JSON.
   const value = parseJson(withoutInvisibleControls(raw));
   yield;
   const sanitized =
-    value === undefined ? yield* sanitizeText(raw, scan) : JSON.stringify(yield* sanitizeJsonValue(value, 0, scan));
+    value === undefined
+      ? yield* sanitizeText(raw, scan, mode)
+      : JSON.stringify(yield* sanitizeJsonValue(value, 0, scan, mode));
   yield;
   const findings = [...scan.findings].slice(0, MAX_AUDIT_FINDINGS);
   const { redactedSegments } = scan;
@@ -96,26 +93,33 @@ function* audit(raw: string, source: string, mode: UntrustedContentMode): Sliced
 }
 
 /** Changes the freshly parsed value in place. */
-function* sanitizeJsonValue(value: unknown, depth: number, scan: Scan): SlicedWork<unknown> {
+function* sanitizeJsonValue(
+  value: unknown,
+  depth: number,
+  scan: Scan,
+  mode: UntrustedContentMode,
+): SlicedWork<unknown> {
   if (scan.nodesLeft-- % 1_024 === 0) yield;
   if (scan.nodesLeft < 0 || depth > MAX_JSON_DEPTH) {
     scan.findings.add('content-boundary-limit');
     scan.redactedSegments++;
     return CUT_MARKER;
   }
-  if (typeof value === 'string') return yield* sanitizeText(value, scan);
+  if (typeof value === 'string') return yield* sanitizeText(value, scan, mode);
   if (Array.isArray(value)) {
-    for (const [index, item] of value.entries()) value[index] = yield* sanitizeJsonValue(item, depth + 1, scan);
+    for (const [index, item] of value.entries()) value[index] = yield* sanitizeJsonValue(item, depth + 1, scan, mode);
   } else if (isRecord(value)) {
-    for (const key of Object.keys(value)) value[key] = yield* sanitizeJsonValue(value[key], depth + 1, scan);
+    const membersMode = isProjectCode(scan.source, value) ? 'working-text' : mode;
+    for (const key of Object.keys(value))
+      value[key] = yield* sanitizeJsonValue(value[key], depth + 1, scan, membersMode);
   }
   return value;
 }
 
-function* sanitizeText(text: string, scan: Scan): SlicedWork<string> {
+function* sanitizeText(text: string, scan: Scan, mode: UntrustedContentMode): SlicedWork<string> {
   const pieces: string[] = [];
   for (const [segment] of text.matchAll(SEGMENT)) {
-    const ids = yield* patternFindings(segment, scan.mode);
+    const ids = yield* patternFindings(segment, mode);
     if (ids.length === 0) {
       pieces.push(withoutInvisibleControls(segment));
       continue;

@@ -1,4 +1,8 @@
-// The label under which a tool's output crosses the content boundary.
+// The label under which a tool's output crosses the content boundary, and what the boundary looks for in it.
+
+import { fileExtension } from '../../contracts/file-types.ts';
+import { asText, type JsonObject } from '../../contracts/values.ts';
+import type { UntrustedContentMode } from './injection-patterns.ts';
 
 const untrustedBuiltInSources = new Map(
   Object.entries({
@@ -37,6 +41,23 @@ const builtInLabels = new Set(untrustedBuiltInSources.values());
 /** Nothing for a built-in tool whose output is the host's own. */
 export function untrustedContentSourceForTool(toolName: string, builtIn: boolean): string | undefined {
   return builtIn ? untrustedBuiltInSources.get(toolName) : 'external-mcp';
+}
+
+/** What programs print that the user ran or approved, and the user's own automations. */
+const WORKING_TEXT_SOURCES = ['command-output', 'terminal-output', 'analysis-output', 'automation-content'];
+const PROJECT_FILE_SOURCES = ['workspace-file', 'workspace-search', 'git-diff'];
+const CODE_EXTENSIONS =
+  '.bat .c .cjs .cmd .cpp .css .do .go .h .hpp .java .jl .js .jsx .m .mjs .ps1 .py .qmd .r .rmd .rs .scss .sh .sql .svelte .ts .tsx .vue'.split(
+    ' ',
+  );
+
+export function contentMode(source: string): UntrustedContentMode {
+  return WORKING_TEXT_SOURCES.includes(source) ? 'working-text' : 'tool-output';
+}
+
+/** Whether a record of the source, such as a read file or a search hit, is about a code file of the project. */
+export function isProjectCode(source: string, record: JsonObject): boolean {
+  return PROJECT_FILE_SOURCES.includes(source) && CODE_EXTENSIONS.includes(fileExtension(asText(record.path)));
 }
 
 export function isBuiltInSource(source: string): boolean {

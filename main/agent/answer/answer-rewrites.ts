@@ -1,7 +1,6 @@
 // Whatever the audits achieved, the final text claims no more than the run has shown.
 
 import type { PreparedTurn } from '../../../contracts/run.ts';
-import { parseJson } from '../../../contracts/values.ts';
 import { enforceCollaborationConsensusBoundaries } from '../../guards/collaboration-evidence.ts';
 import { presentCurrentDocumentAnswer } from '../../guards/current-document-answer.ts';
 import { enforceEvidenceConfidenceBoundaries } from '../../guards/evidence-confidence-calibration.ts';
@@ -13,13 +12,21 @@ import type { Attempt } from '../attempt/attempt.ts';
 import { isSingleDocumentTurn } from '../attempt/turn-intent.ts';
 import type { RetrievalEvidence } from '../retrieval/retrieval-evidence.ts';
 import { claimContext, lacksWebEvidence, targetCount } from './audit.ts';
+import { remarksOn, requestedJson, showRemarks } from './json-answer.ts';
+import { tellActs } from './untold-acts.ts';
 
-const JSON_ONLY_REQUEST = /[只仅](?:输出|返回)\s*JSON|\b(?:only|just)\s+(?:output|return)\s+JSON\b/i;
-const FENCED_BLOCK = /^```(?:json)?[^\S\n]*\n([\s\S]*)\n```$/i;
 const CLAIM_OF_COMPLETION = '(?:已经?|成功)?(?:完成|检索到|找到|搜集到|收集到|整理出|获取到|获得了?|返回了?)';
 const NOTHING_FOUND = '> 证据状态：本轮没有取得成功的文献或网页原页检索结果，因此不能声称已经完成检索或事实核验。';
 
 export async function boundAnswer(attempt: Attempt, draft: string): Promise<string> {
+  const json = requestedJson(draft, attempt.run.prepared.prompt);
+  const bounded = await applyRewrites(attempt, json ?? draft);
+  if (json === undefined) return bounded;
+  await showRemarks(attempt.run, remarksOn(json, bounded));
+  return json;
+}
+
+async function applyRewrites(attempt: Attempt, draft: string): Promise<string> {
   const { retrievalPlan, retrievalEvidence, scientificEvidence, readWebPageUrls, readWebPageMetadata } = attempt;
   const { prepared } = attempt.run;
   const context = claimContext(attempt);
@@ -33,8 +40,8 @@ export async function boundAnswer(attempt: Attempt, draft: string): Promise<stri
     (text) =>
       enforceRetrievalCompletion(text, attempt.intent.researchRequired, retrievalEvidence, targetCount(attempt)),
     (text) => enforceExecutionCompletion(text, attempt.executionEvidence),
+    (text) => tellActs(attempt, text),
     (text) => presentCurrentDocumentAnswer(text, request, readWebPageUrls, readWebPageMetadata),
-    (text) => requestedJsonAnswer(text, prepared.prompt),
   ];
   let answer = draft;
   for (const rewrite of rewrites) answer = await rewrite(answer);
@@ -82,10 +89,4 @@ export function enforceRetrievalCompletion(
 
 function withClosingLine(text: string, line: string): string {
   return text.includes(line) ? text : `${text.trim()}\n\n${line}`.trimStart();
-}
-
-/** A user who asked for JSON only gets it without the fence that models put around it. */
-export function requestedJsonAnswer(text: string, prompt: string): string {
-  const payload = JSON_ONLY_REQUEST.test(prompt) ? FENCED_BLOCK.exec(text.trim())?.[1]?.trim() : undefined;
-  return payload !== undefined && parseJson(payload) !== undefined ? payload : text;
 }

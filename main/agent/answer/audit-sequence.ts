@@ -1,14 +1,8 @@
 import type { Attempt } from '../attempt/attempt.ts';
 import { applyModelBehaviorSignal, applyRuntimeCognitiveSignal, recordReliability } from '../attempt/signals.ts';
 import type { Audit, Objection } from './audit.ts';
-import {
-  collaboration,
-  confidence,
-  evidenceCompletion,
-  execution,
-  falsification,
-  scientificClaims,
-} from './claim-audits.ts';
+import { collaboration, confidence, evidenceCompletion, falsification, scientificClaims } from './claim-audits.ts';
+import { execution } from './execution-audit.ts';
 import { currentWebReadiness, personCoverage, personReadiness, researchReadiness } from './readiness-audits.ts';
 
 /** Each audit has a limit, so the sequence always ends. */

@@ -1,19 +1,13 @@
 // Audits that hold a draft against what the run has shown.
 
-import type { ExecutionResultAssertion } from '../../../contracts/plans.ts';
 import {
   collaborationAuditInstruction,
   hasUnsupportedCollaborationConsensus,
 } from '../../guards/collaboration-evidence.ts';
 import { auditEvidenceConfidence } from '../../guards/evidence-confidence-calibration.ts';
-import { executionLedgerAuditInstruction, hasUnverifiedMutation } from '../../guards/execution-control.ts';
 import { auditRetrievalFalsification } from '../../guards/retrieval-falsification.ts';
 import { auditScientificClaims } from '../../guards/scientific-claim-audit.ts';
-import type { Attempt } from '../attempt/attempt.ts';
 import { type Audit, claimContext, targetCount } from './audit.ts';
-
-/** From this score on, work that changed nothing is reviewed too. */
-const COMPLEX_TASK_SCORE = 5;
 
 export const evidenceCompletion: Audit = {
   name: 'evidence-completion',
@@ -55,45 +49,6 @@ export const falsification: Audit = {
     };
   },
 };
-
-export const execution: Audit = {
-  name: 'execution-audit',
-  limit: (attempt) => attempt.adaptiveCognitiveControl.executionAuditBudget,
-  version: (attempt) => attempt.executionEvidence.version,
-  object(attempt, _draft, timesFired) {
-    const { executionContract: contract, executionEvidence: ledger } = attempt;
-    const isComplex =
-      !attempt.intent.researchRequired && attempt.cognitiveControl.complexityScore >= COMPLEX_TASK_SCORE;
-    const isDue =
-      timesFired === 0
-        ? ledger.mutations > 0 || isComplex
-        : ledger.lastMutationVersion >= 0 && ledger.lastVerificationVersion < ledger.lastMutationVersion;
-    if (ledger.version === 0 || !isDue) return undefined;
-    return {
-      overreach: hasUnverifiedMutation(ledger)
-        ? { category: 'verification-debt', signal: 'verification-debt' }
-        : undefined,
-      instruction: `${executionLedgerAuditInstruction(contract, ledger)}${planReview(attempt)}`,
-      label: '审计目标契约与执行效果',
-      detail: `逐项核对 ${contract.protectedConstraints.length} 条用户硬约束、${ledger.successfulTools} 次成功工具结果、${ledger.failedTools} 次失败和 ${ledger.mutations} 次项目变更。`,
-    };
-  },
-};
-
-function planReview({ executionPlan, consumedExecutionActionIds }: Attempt): string {
-  if (!executionPlan) return '';
-  const actions = executionPlan.actions.map(({ id, tool, expectedOutcome, resultAssertions, verification }) => {
-    const state = consumedExecutionActionIds.has(id) ? '已尝试' : '未执行';
-    const assertions = resultAssertions.map((assertion) => `${assertion.kind}:${subjectOf(assertion)}`).join('、');
-    return `- ${state} ${id} / ${tool}：预期 ${expectedOutcome}；机器断言 ${assertions}；验证 ${verification}`;
-  });
-  return `\n\n执行计划的动作预期与验证：\n${actions.join('\n')}\n\n逐项比较预期和真实工具输出；偏离时先重规划，不能把动作已调用当成预期已实现。`;
-}
-
-function subjectOf(assertion: ExecutionResultAssertion): string {
-  if ('path' in assertion) return assertion.path;
-  return 'target' in assertion ? assertion.target : assertion.expected;
-}
 
 export const collaboration: Audit = {
   name: 'collaboration-audit',

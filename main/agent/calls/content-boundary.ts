@@ -45,12 +45,22 @@ export async function observeContent(
   return { audit, revision };
 }
 
-export async function fenceResult(attempt: Attempt, call: Call, result: ToolResult): Promise<ToolResult> {
+/** The result without the orders in it, and how it was observed. */
+export async function cleanResult(
+  attempt: Attempt,
+  call: Call,
+  result: ToolResult,
+): Promise<{ result: ToolResult; observed?: Observation }> {
   const observed = await observeContent(attempt, call, result.output, isEmptyLocalListing(call, result));
-  if (!observed) return result;
-  const { audit, revision } = observed;
-  const isolated = audit.suspicious ? ` · 已隔离 ${audit.redactedSegments} 段疑似越权内容` : '';
-  return { ...result, output: renderUntrustedToolOutput(audit, revision), detail: `${result.detail}${isolated}` };
+  if (!observed) return { result };
+  const { suspicious, redactedSegments, sanitized } = observed.audit;
+  const isolated = suspicious ? ` · 已隔离 ${redactedSegments} 段疑似越权内容` : '';
+  return { result: { ...result, output: sanitized, detail: `${result.detail}${isolated}` }, observed };
+}
+
+/** What the model gets, marked as data where it holds something from outside. */
+export function markAsData(output: string, observed: Observation | undefined): string {
+  return observed ? renderUntrustedToolOutput({ ...observed.audit, sanitized: output }, observed.revision) : output;
 }
 
 function isEmptyLocalListing(call: Call, result: ToolResult): boolean {

@@ -1,5 +1,6 @@
 import type { ToolResult } from '../../../contracts/tools.ts';
-import { recordExecutionFailure, recordExecutionOutcome } from '../../guards/execution-control.ts';
+import { parseJson } from '../../../contracts/values.ts';
+import { recordBrokenContract, recordExecutionOutcome } from '../../guards/execution-control.ts';
 import {
   auditExecutionResultContract,
   mergeExecutionResultAssertions,
@@ -7,18 +8,17 @@ import {
 import type { Attempt } from '../attempt/attempt.ts';
 import type { Call } from './call.ts';
 
-const MAX_OBSERVED_OUTPUT_LENGTH = 4_000;
-
 /** Enters a result in the execution ledger. One that breaks the host's or the plan's assertions comes back failed. */
-export function holdToContract({ executionEvidence }: Attempt, call: Call, result: ToolResult): ToolResult {
-  recordExecutionOutcome(executionEvidence, call, result, { replayed: !call.invoked });
+export function holdToContract({ run, executionEvidence }: Attempt, call: Call, result: ToolResult): ToolResult {
+  const underChangeControl = run.services.finalizeChangeSet !== undefined;
+  recordExecutionOutcome(executionEvidence, call, result, { replayed: !call.invoked, underChangeControl });
   const plannedAssertions = call.matchedAction?.resultAssertions ?? [];
   const assertions = mergeExecutionResultAssertions(call.hostAssertions, plannedAssertions);
   if (assertions.length === 0) return result;
   const { passed, findings, summary } = auditExecutionResultContract(assertions, result);
   if (passed) return result;
 
-  recordExecutionFailure(executionEvidence, call, `结果契约失败：${summary}`);
+  recordBrokenContract(executionEvidence, call, summary);
   const output = JSON.stringify({
     ok: false,
     tool: call.name,
@@ -28,7 +28,8 @@ export function holdToContract({ executionEvidence }: Attempt, call: Call, resul
       plannedAssertionCount: plannedAssertions.length,
       findings,
     },
-    observedOutput: result.output.slice(0, MAX_OBSERVED_OUTPUT_LENGTH),
+    // As a value, not as one long line of text: the content boundary judges it line by line.
+    observedOutput: parseJson(result.output) ?? result.output,
   });
   return { ...result, failed: true, label: '动作结果未通过宿主契约', detail: summary, output };
 }

@@ -1,12 +1,11 @@
 // One tool call from its running row to the text that the model gets back.
 
-import { errorMessage, isAbortError } from '../../../contracts/errors.ts';
+import { errorMessage, isAbortError, isHostRefusal } from '../../../contracts/errors.ts';
 import type { ToolResult } from '../../../contracts/tools.ts';
 import { asText } from '../../../contracts/values.ts';
 import { recordExecutionFailure } from '../../guards/execution-control.ts';
 import { invalidateExecutionPlan } from '../../guards/execution-plan-freshness.ts';
 import { classifyModelActionRejection } from '../../guards/model-behavior-control.ts';
-import { renderUntrustedToolOutput } from '../../guards/untrusted-content-boundary.ts';
 import type { Attempt } from '../attempt/attempt.ts';
 import { applyModelBehaviorSignal, applyRuntimeCognitiveSignal } from '../attempt/signals.ts';
 import { passGates } from '../gates/gates.ts';
@@ -14,16 +13,18 @@ import { allowLookingAgain } from '../gates/loop-gates.ts';
 import { journalDuringFailure, type Span, startSpan, writeCheckpoint } from '../journal-entries.ts';
 import type { CallFailure } from '../recovery/tool-recovery.ts';
 import { recordRetrievalEvidence } from '../retrieval/retrieval-evidence.ts';
-import type { Call } from './call.ts';
+import { type Call, isBuiltIn } from './call.ts';
 import { showCallError, showCallResult, showRunningCall } from './call-activity.ts';
 import { executeCall } from './call-execution.ts';
-import { fenceResult, observeContent } from './content-boundary.ts';
+import { cleanResult, markAsData, observeContent } from './content-boundary.ts';
 import { adoptDeclaredPlan } from './declared-plans.ts';
 import { AmbiguousEffectError, settleFailedEffect } from './effect-receipts.ts';
 import { holdToContract } from './result-contract.ts';
 import { hostVerifiedCompletion, recordResultEvidence } from './result-evidence.ts';
 
 const STOPPED = '工具执行已随任务停止。';
+/** Their output repeats what a program printed or another model wrote, as that of every outside tool does. */
+const QUOTING_TOOLS = ['run_workspace_command', 'run_statistical_analysis', 'delegate_parallel_tasks'];
 
 export interface CallOutcome {
   output: string;
@@ -54,11 +55,11 @@ async function acceptResult(attempt: Attempt, call: Call, returned: ToolResult, 
   allowLookingAgain(attempt, call, returned);
   const checked = holdToContract(attempt, call, returned);
   await recordResultEvidence(attempt, call, checked);
-  const result = await fenceResult(attempt, call, checked);
+  const { result, observed } = await cleanResult(attempt, call, checked);
   const failed = result.failed === true;
   const query = asText(call.args.query);
   recordRetrievalEvidence(retrievalEvidence, call.name, result.output, failed, query, intent.academicPersonSubject);
-  const output = await (failed ? bookFailedResult : bookSuccess)(attempt, call, result.output);
+  const output = markAsData(await (failed ? bookFailedResult : bookSuccess)(attempt, call, result), observed);
 
   await showCallResult(run, call, result);
   span.end(
@@ -80,7 +81,7 @@ async function acceptResult(attempt: Attempt, call: Call, returned: ToolResult, 
   return { output, failed, hostVerifiedCompletion: hostVerifiedCompletion(call, checked) };
 }
 
-async function bookSuccess(attempt: Attempt, call: Call, output: string): Promise<string> {
+async function bookSuccess(attempt: Attempt, call: Call, { output }: ToolResult): Promise<string> {
   adoptDeclaredPlan(attempt, call.name, output);
   await attempt.recovery.recordPlaybookApplications(call.playbookApplications, call.name, { kind: 'succeeded' });
   await attempt.recovery.verifyRecoveries(call.name);
@@ -88,10 +89,15 @@ async function bookSuccess(attempt: Attempt, call: Call, output: string): Promis
   return output;
 }
 
-async function bookFailedResult(attempt: Attempt, call: Call, output: string): Promise<string> {
-  const failure: CallFailure = { kind: 'returned', text: output };
+async function bookFailedResult(attempt: Attempt, call: Call, result: ToolResult): Promise<string> {
+  const failure: CallFailure = { kind: 'returned', text: result.output, hostWords: hostWordsOf(call, result) };
   await reactToFailure(attempt, call, failure);
   return attempt.recovery.bookFailure(call.name, failure);
+}
+
+/** A traceback with "timeout=5" in it is no time-out. */
+function hostWordsOf(call: Call, { output, failureReason = '' }: ToolResult): string {
+  return isBuiltIn(call) && !QUOTING_TOOLS.includes(call.name) ? output : failureReason;
 }
 
 async function handleError(attempt: Attempt, call: Call, error: unknown, span: Span): Promise<CallOutcome> {
@@ -105,20 +111,16 @@ async function handleError(attempt: Attempt, call: Call, error: unknown, span: S
     throw mayHaveActed ? effectInDoubt(call, error, STOPPED) : error;
   }
 
-  // The message of a tool that reads outside content may quote that content.
-  const observed = call.invoked ? await observeContent(attempt, call, errorMessage(error)) : undefined;
+  // The message of a tool that reads outside content may quote that content. A refusal is the host's own word.
+  const wasRefused = !call.invoked || isHostRefusal(error);
+  const observed = wasRefused ? undefined : await observeContent(attempt, call, errorMessage(error));
   const failure: CallFailure = { kind: 'threw', text: observed?.audit.sanitized ?? errorMessage(error) };
   await reactToFailure(attempt, call, failure);
   await showCallError(run, call, 'failed', failure.text);
   if (mayHaveActed) throw effectInDoubt(call, error, failure.text);
 
-  recordExecutionFailure(attempt.executionEvidence, call, failure.text);
-  const output = await attempt.recovery.bookFailure(call.name, failure);
-  if (!observed) return { output, failed: true };
-  return {
-    output: renderUntrustedToolOutput({ ...observed.audit, sanitized: output }, observed.revision),
-    failed: true,
-  };
+  recordExecutionFailure(attempt.executionEvidence, call, failure.text, { refused: wasRefused });
+  return { output: markAsData(await attempt.recovery.bookFailure(call.name, failure), observed), failed: true };
 }
 
 /** A failure makes the plan stale, tightens the run's strategy, and counts against the lesson that suggested the call. */

@@ -3,7 +3,7 @@ import type { RetrievalChannel } from '../../../contracts/plans.ts';
 import type { JsonObject } from '../../../contracts/values.ts';
 import type { Attempt } from '../attempt/attempt.ts';
 import { type Call, readCall } from '../calls/call.ts';
-import { fenceResult } from '../calls/content-boundary.ts';
+import { cleanResult } from '../calls/content-boundary.ts';
 import { adoptDeclaredPlan } from '../calls/declared-plans.ts';
 import { openAttempt } from '../testing/test-attempt.ts';
 import { requireAuthorizedPage } from './page-address-gate.ts';
@@ -62,7 +62,7 @@ test.each([
     const { attempt, user } = await openAttempt('查一下', { turn: { autonomyMode: 'full-access' } });
     if (planFirst) plan(attempt, 'web', ['耕地保护']);
     const output = JSON.stringify({ count: listing.length, entries: listing });
-    await fenceResult(attempt, callOf(attempt, 'list_workspace_files', {}), {
+    await cleanResult(attempt, callOf(attempt, 'list_workspace_files', {}), {
       output,
       label: '',
       detail: '',

@@ -30,7 +30,7 @@ const SIGNS: [ToolFailureCategory, ...Sign[]][] = [
   ['timeout', onOneLine(/超过\s*\d+(\.\d+)?\s*秒/, /中断|停止/), words('timed?\\s*out', '执行超时')],
   [
     'approval',
-    words('用户未批准', REFUSAL_MARKS.userRejected, '审批超时', '审批过期', '审批不可用', '批准通道'),
+    words('用户未批准', '用户未授权', REFUSAL_MARKS.userRejected, '审批超时', '审批过期', '审批不可用', '批准通道'),
     onOneLine(/approval/i, /denied|expired|unavailable/i),
   ],
 ];

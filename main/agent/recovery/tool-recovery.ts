@@ -45,6 +45,8 @@ export interface RecoveryRun extends RunOutlook {
 export interface CallFailure {
   kind: 'returned' | 'threw';
   text: string;
+  /** By which the failure is classified, where the text holds other words too. */
+  hostWords?: string;
 }
 
 export type CallOutcome = CallFailure | { kind: 'succeeded' };
@@ -124,8 +126,8 @@ export class ToolRecovery {
   }
 
   /** Answers what the model gets in place of the bare error. */
-  async bookFailure(toolName: string, { kind, text }: CallFailure): Promise<string> {
-    const category = deterministicToolFailureCategory(text);
+  async bookFailure(toolName: string, { kind, text, hostWords = text }: CallFailure): Promise<string> {
+    const category = deterministicToolFailureCategory(hostWords);
     const attempt = category ? await this.countFailure(toolName, category, text) : 1;
     return JSON.stringify({
       ok: false,

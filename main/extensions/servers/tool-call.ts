@@ -1,4 +1,4 @@
-import { markNothingDone } from '../../../contracts/errors.ts';
+import { markNothingDone, nothingDoneError } from '../../../contracts/errors.ts';
 import { REFUSAL_MARKS, refusals } from '../../../contracts/refusals.ts';
 import type { ToolCall, ToolResult } from '../../../contracts/tools.ts';
 import { isRecord, type JsonObject, parseJson } from '../../../contracts/values.ts';
@@ -23,9 +23,9 @@ export const toolGone = (dynamicName: string) => `MCP 工具不存在、已停�
 
 async function checkedArguments(call: ToolCall, { inputContract, outputContract }: McpListedTool): Promise<JsonObject> {
   const args = parseJson(call.arguments.trim() || '{}');
-  if (!isRecord(args)) throw new Error(refusals.mcpArgumentsNotObject());
+  if (!isRecord(args)) throw nothingDoneError(refusals.mcpArgumentsNotObject());
   const audit = await auditMcpSchemaValue(inputContract, args, 'MCP 输入');
-  if (!audit.passed) throw new Error(refusals.mcpArgumentsInvalid(audit.summary));
+  if (!audit.passed) throw nothingDoneError(refusals.mcpArgumentsInvalid(audit.summary));
   if (!outputContract.validDefinition) throw new Error(refusals.mcpOutputSchemaInvalid(outputContract.definitionError));
   return args;
 }
@@ -34,13 +34,13 @@ async function obtainPermission({ config, tool }: ResolvedTool, args: JsonObject
   const { requestApproval, signal, policy } = context;
   const subject = `${config.name} / ${tool.name}`;
   if (policy.readOnlyOnly && !isReadOnlyTool(tool)) {
-    throw new Error(`只读策略禁止调用可能产生外部操作的 MCP 工具：${subject}`);
+    throw nothingDoneError(`只读策略禁止调用可能产生外部操作的 MCP 工具：${subject}`);
   }
-  if (config.approvalMode === 'deny') throw new Error(`MCP 服务“${config.name}”当前禁止模型调用。`);
+  if (config.approvalMode === 'deny') throw nothingDoneError(`MCP 服务“${config.name}”当前禁止模型调用。`);
   if (!needsApproval(config, tool, policy)) return;
-  if (!requestApproval) throw new Error(`MCP 工具“${subject}”需要用户审批，但当前运行没有审批通道。`);
+  if (!requestApproval) throw nothingDoneError(`MCP 工具“${subject}”需要用户审批，但当前运行没有审批通道。`);
   if (!(await requestApproval(approvalRequest(config.name, tool, args, policy), signal))) {
-    throw new Error(`${REFUSAL_MARKS.userRejected} MCP 工具：${subject}`);
+    throw nothingDoneError(`${REFUSAL_MARKS.userRejected} MCP 工具：${subject}`);
   }
 }
 
@@ -54,7 +54,7 @@ async function admitCall(call: ToolCall, resolve: () => ResolvedTool, context: C
     await obtainPermission(resolved, args, context);
     throwIfAborted(context.signal);
     // The server may have gone, or been changed, while the user was deciding.
-    if (!resolved.connection.isOpen) throw new Error(toolGone(call.name));
+    if (!resolved.connection.isOpen) throw nothingDoneError(toolGone(call.name));
     return { ...resolved, args };
   } catch (error) {
     throw markNothingDone(error);

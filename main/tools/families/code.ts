@@ -1,5 +1,6 @@
 // The task's code environment: its terminal and the git changes of its repository.
 
+import { nothingDoneError } from '../../../contracts/errors.ts';
 import { GIT_REVIEW_SCOPES, type GitSelection } from '../../../contracts/git.ts';
 import { type CommandResult, MAX_COMMAND_CHARS } from '../../../contracts/terminal.ts';
 import type { ToolResult } from '../../../contracts/tools.ts';
@@ -9,12 +10,10 @@ import { shownText } from '../activity-card.ts';
 import { choiceValue, integerArgument, stringArgument, textValue, truncated } from '../arguments.ts';
 import { defineTool, requireService } from '../define-tool.ts';
 import { choice, integer, objectSchema, text } from '../schema.ts';
+import { keptEnds } from './failure-output.ts';
 
 const MAX_OUTPUT_CHARS = 120_000;
 const MAX_ERROR_OUTPUT_CHARS = 40_000;
-/** Of a failed call the engine passes on only 4,000 characters, after it has wrapped the output in JSON once more. */
-const MAX_FAILURE_CHARS = 2_500;
-const MAX_WRAPPED_FAILURE_CHARS = 3_300;
 const MAX_PURPOSE_CHARS = 500;
 const TIMEOUT_SECONDS = { minimum: 5, maximum: 120 };
 const DEFAULT_TIMEOUT_SECONDS = 60;
@@ -104,28 +103,17 @@ const readGitDiff = defineTool({
   },
 });
 
-type KeptOutput = Pick<CommandResult, 'stdout' | 'stderr'> & { truncated: boolean };
-
-function keptStarts({ stdout, stderr }: CommandResult): KeptOutput {
+function keptStarts({ stdout, stderr }: CommandResult) {
   const [out, error] = [truncated(stdout, MAX_OUTPUT_CHARS), truncated(stderr, MAX_ERROR_OUTPUT_CHARS)];
   return { stdout: out.text, stderr: error.text, truncated: out.truncated || error.truncated };
 }
 
-/** Errors stand at the end. Each stream has half of the room, and whatever the other one leaves. */
-function keptEnds(result: CommandResult, room = MAX_FAILURE_CHARS): KeptOutput {
-  const [out = '', error = ''] = [result.stdout, result.stderr].map((stream) => stream.replaceAll('\r\n', '\n'));
-  const stderr = error.slice(-Math.max(room / 2, room - out.length));
-  const stdout = out.slice(Math.max(0, out.length - (room - stderr.length)));
-  // Line breaks and quotes grow with each wrapping.
-  const fits = JSON.stringify(JSON.stringify(stdout + stderr)).length <= MAX_WRAPPED_FAILURE_CHARS;
-  if (!fits) return keptEnds(result, Math.floor(room * 0.9));
-  return { stdout, stderr, truncated: out.length + error.length > room };
-}
-
 /** A command that is known to be over has an outcome. Only an uncertain one may end the run. */
-function outcomeOfCutShort(error: unknown): CommandResult {
+function outcomeOfCutShort(error: unknown): ToolResult {
   if (!(error instanceof CommandCutShortError)) throw error;
-  return { ...error.result, stderr: [error.result.stderr, error.message].filter(Boolean).join('\n') };
+  const { result, message } = error;
+  const stderr = [result.stderr, message].filter(Boolean).join('\n');
+  return { ...commandToolResult({ ...result, stderr }), failureReason: message };
 }
 
 function commandToolResult(result: CommandResult): ToolResult {
@@ -166,11 +154,11 @@ const runWorkspaceCommand = defineTool({
       toolName: 'run_workspace_command',
       arguments: { command, timeoutSeconds, purpose },
     };
-    if (!(await requestApproval(draft, signal))) throw new Error('用户未授权运行这条终端命令。');
+    if (!(await requestApproval(draft, signal))) throw nothingDoneError('用户未授权运行这条终端命令。');
     return { runCommand, command, timeoutMs: timeoutSeconds * 1_000 };
   },
   async run({ runCommand, command, timeoutMs }, { signal }) {
-    return commandToolResult(await runCommand(command, timeoutMs, signal).catch(outcomeOfCutShort));
+    return runCommand(command, timeoutMs, signal).then(commandToolResult, outcomeOfCutShort);
   },
 });
 

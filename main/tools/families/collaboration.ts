@@ -1,5 +1,6 @@
 // A main task splits a question among read-only sub-tasks, and reads back what they found.
 
+import { nothingDoneError } from '../../../contracts/errors.ts';
 import type { DelegationRequest } from '../../../contracts/task.ts';
 import { distinct, trimmedText } from '../../../contracts/values.ts';
 import { auditCollaborationEvidence } from '../../guards/collaboration-evidence.ts';
@@ -23,14 +24,14 @@ function readRequest(value: unknown, index: number): DelegationRequest {
   const objective = trimmedText(entry.objective);
   const expectedOutput = trimmedText(entry.expectedOutput);
   if (!role || !objective || !expectedOutput) {
-    throw new Error(`第 ${position} 个子任务缺少 role、objective 或 expectedOutput。`);
+    throw nothingDoneError(`第 ${position} 个子任务缺少 role、objective 或 expectedOutput。`);
   }
   if (
     role.length > MAX_ROLE_CHARS ||
     objective.length > MAX_OBJECTIVE_CHARS ||
     expectedOutput.length > MAX_EXPECTED_OUTPUT_CHARS
   ) {
-    throw new Error(`第 ${position} 个子任务说明过长。`);
+    throw nothingDoneError(`第 ${position} 个子任务说明过长。`);
   }
   return { role, objective, expectedOutput };
 }
@@ -39,7 +40,7 @@ function readRequests(value: unknown): DelegationRequest[] {
   const entries = listValue(value, MIN_SUBTASKS, MAX_SUBTASKS, '协作委派必须包含 2–3 个彼此独立的子任务。');
   const requests = entries.map(readRequest);
   const objectives = distinct(requests.map(({ objective }) => objective.replace(/\s+/g, ' ').toLowerCase()));
-  if (objectives.length < requests.length) throw new Error('并行子任务的目标不能重复。');
+  if (objectives.length < requests.length) throw nothingDoneError('并行子任务的目标不能重复。');
   return requests;
 }
 

@@ -1,0 +1,89 @@
+// Where an answer leaves out that an act of the run failed, or names a file that doesn't exist.
+
+import { existsSync } from 'node:fs';
+import { basename } from 'node:path';
+import { filesSaidToBeMade } from '../../guards/claimed-files.ts';
+import { type ActKind, failedActs, type RunAct } from '../../guards/run-acts.ts';
+import { withClosingParagraph } from '../../guards/sentences.ts';
+import { tellsFailure } from '../../guards/told-failures.ts';
+import { comparablePath } from '../../guards/tool-records.ts';
+import { resolveWithinRoot, searchWorkspace } from '../../workspace/workspace.ts';
+import type { Attempt } from '../attempt/attempt.ts';
+
+const MAX_TOLD_ACTS = 3;
+const MAX_SUBJECT_LENGTH = 60;
+const PROGRAM_TOOLS = ['run_workspace_command', 'run_statistical_analysis'];
+
+const VERBS: Record<ActKind, string> = {
+  write: '写入',
+  analysis: '统计分析',
+  automation: '设置自动任务',
+  files: '运行',
+  install: '运行',
+  check: '运行',
+  publish: '运行',
+  inline: '运行',
+  script: '运行',
+};
+
+export interface UntoldActs {
+  /** One clause for each. */
+  failures: string[];
+  missingFiles: string[];
+}
+
+type Evidence = Pick<Attempt, 'executionEvidence'> & { run: { prepared: { workspacePath: string } } };
+
+export async function findUntoldActs(attempt: Evidence, answer: string): Promise<UntoldActs> {
+  const failed = failedActs(attempt.executionEvidence.acts).filter((act) => !tellsFailure(answer, act));
+  const isToldAlready = (path: string) =>
+    failed.some(({ kind, subject }) => kind === 'write' && isSameFile(subject, path));
+  const missingFiles: string[] = [];
+  for (const path of filesSaidToBeMade(answer)) {
+    if (!isToldAlready(path) && !(await isFound(attempt, path))) missingFiles.push(path);
+  }
+  return { failures: failed.map(clauseOf), missingFiles };
+}
+
+/** Gives the answer the sentence that it lacks. */
+export async function tellActs(attempt: Evidence, answer: string): Promise<string> {
+  const { failures, missingFiles } = await findUntoldActs(attempt, answer);
+  const missing = missingFiles.length > 0 ? [`项目中没有找到${quoted(missingFiles)}`] : [];
+  const clauses = [...failures.slice(-MAX_TOLD_ACTS), ...missing];
+  if (clauses.length === 0) return answer;
+  const offer = failures.length > 0 ? '需要时可以让我再试一次' : '需要时可以让我重新生成';
+  return withClosingParagraph(answer, `> 执行情况：${clauses.join('；')}，${offer}。`);
+}
+
+function clauseOf({ kind, subject }: RunAct): string {
+  const [line = ''] = subject.split('\n', 1);
+  const shown = line.length > MAX_SUBJECT_LENGTH ? `${line.slice(0, MAX_SUBJECT_LENGTH)}…` : line;
+  return `${VERBS[kind]}${shown && quoted([shown])}没有成功`;
+}
+
+function quoted(names: string[]): string {
+  return names
+    .slice(0, MAX_TOLD_ACTS)
+    .map((name) => `“${name}”`)
+    .join('');
+}
+
+/** An answer may shorten the path of a file that the run wrote, and a program may have put one anywhere. */
+async function isFound({ executionEvidence, run }: Evidence, path: string): Promise<boolean> {
+  const { changedPaths, artifactPaths, outcomes } = executionEvidence;
+  const { workspacePath } = run.prepared;
+  if ([...changedPaths, ...artifactPaths].some((written) => isSameFile(written, path))) return true;
+  try {
+    if (existsSync(resolveWithinRoot(workspacePath, path))) return true;
+    if (!outcomes.some(({ tool }) => PROGRAM_TOOLS.includes(tool))) return false;
+    const hits = await searchWorkspace(workspacePath, basename(path.replaceAll('\\', '/')));
+    return hits.some((hit) => isSameFile(hit.path, path));
+  } catch {
+    // Of a folder that can't be read nothing is said.
+    return true;
+  }
+}
+
+function isSameFile(written: string, named: string): boolean {
+  return `/${comparablePath(written)}`.endsWith(`/${comparablePath(named)}`);
+}

@@ -1,0 +1,83 @@
+// The files that an answer says were saved or made.
+
+import { fileExtension, knownFileExtensions } from '../../contracts/file-types.ts';
+import { distinct } from '../../contracts/values.ts';
+import { splitSentences } from './sentences.ts';
+
+const MAKING = '(?:保存|存[入进到为成好放]|写[入进到成好]|生成|导出|输出|创建|新建|建[好立]|画好|做好|制作|转换|另存)';
+/** Said to be done: no plan and no offer. */
+const MADE = new RegExp(
+  [
+    `(?:已经?|刚刚?|都)[^，,。；;]{0,24}${MAKING}`,
+    `^(?:saved|written|created|generated|exported)\\b|\\b(?:have|has|was|were|been|is|are|I|I've)\\s+(?:now\\s+|just\\s+|already\\s+)?(?:saved|written|wrote|created|generated|exported)\\b`,
+  ].join('|'),
+  'i',
+);
+/** What a script does is told in the same words. */
+const MADE_OR_DESCRIBED = new RegExp(
+  // The subject of a later clause is still that of the first.
+  `${MAKING}[^，,。；;]{0,4}(?:了|完毕|完成)|(?:保存|存|写|导出|输出)[为成到入进在](?<=[已了][^。；;]{0,80}[，,](?:并|且|然后|再|又)?[^，,]{2,3})`,
+);
+const DESCRIBES_CODE = /脚本|代码|程序|函数|命令|[一二三四五六七八九十\d这那]行|它/;
+const NOT_MADE =
+  /没有?|未|无法|不能|失败|如果|若|要是|可以|需要|建议|会(?!议)|将|请|你(?:再|可)|上次|之前|原来|\b(?:not|could|can|will|would|if|should|please)\b|n['’]t\b/i;
+/** What stands before the name of a file that was only read. */
+const AS_SOURCE =
+  /(?:来自|根据|依据?|基于|按照?|参照|参考|从|由|用|读取?|打开|修改|删除?|\b(?:from|using|based on|read))\s*[“"'`《*(（[]*$/i;
+
+const DELIMITED = /[`“《]([^`“”《》\n]{1,200})[`”》]/g;
+/** Without a delimiter only plain names can be told from the words around them. */
+const PLAIN = /(?<![\w./\\:%@~-])[\w.-]+(?:\/[\w.-]+)*\.\w{1,8}(?![\w/:-])/g;
+const ADDRESS = /\b[a-z][a-z\d+.-]*:\/\/[^\s)）>]*|\bwww\.\S+/gi;
+const OUTSIDE_PROJECT = /^(?:[/~\\]|[a-z]:)|(?:^|[/\\])\.\.(?:[/\\]|$)|[*<>{}|$?]/i;
+
+/** Longer ones are data. */
+const MAX_SENTENCE_LENGTH = 2_000;
+
+interface NamedFile {
+  path: string;
+  start: number;
+  end: number;
+}
+
+export function filesSaidToBeMade(answer: string): string[] {
+  const made: string[] = [];
+  /** "已生成：" above a list with one file a line. */
+  let leadsList = false;
+  for (const { text } of splitSentences(answer)) {
+    const sentence = text.length > MAX_SENTENCE_LENGTH ? '' : text.replace(ADDRESS, ' ');
+    const files = namedFiles(sentence);
+    const isListed: boolean = leadsList && files.length > 0 && /^[\s`“*[]*$/.test(sentence.slice(0, files[0]?.start));
+    const endsOpen = /[：:]\**$/.test(sentence);
+    const madeFrom = files.length > 0 || endsOpen ? whereMade(sentence) : -1;
+    if (isListed) made.push(...files.map(({ path }) => path));
+    else if (madeFrom >= 0)
+      made.push(...files.filter((file) => isMade(sentence, file, madeFrom)).map(({ path }) => path));
+    leadsList = isListed || (madeFrom >= 0 && endsOpen);
+  }
+  return distinct(made);
+}
+
+/** Where a sentence says that something was made; -1 when it doesn't. */
+function whereMade(sentence: string): number {
+  const made = sentence.search(MADE);
+  if (made >= 0) return made;
+  const told = sentence.search(MADE_OR_DESCRIBED);
+  return DESCRIBES_CODE.test(sentence.slice(0, Math.max(0, told))) ? -1 : told;
+}
+
+function isMade(sentence: string, { start, end }: NamedFile, madeFrom: number): boolean {
+  const [restOfClause = ''] = sentence.slice(end).split(/[，,。；;]/, 1);
+  const isObject = start >= madeFrom || /^[`”》)）\]*\s]*(?:已经?|都)/.test(restOfClause);
+  return isObject && !AS_SOURCE.test(sentence.slice(0, start)) && !NOT_MADE.test(sentence.slice(0, end) + restOfClause);
+}
+
+function namedFiles(sentence: string): NamedFile[] {
+  const delimited = [...sentence.matchAll(DELIMITED)].map(({ 1: path = '', index }) => ({ path, start: index + 1 }));
+  const rest = sentence.replace(DELIMITED, (text) => ' '.repeat(text.length));
+  const plain = [...rest.matchAll(PLAIN)].map(({ 0: path, index }) => ({ path, start: index }));
+  return [...delimited, ...plain]
+    .map(({ path, start }) => ({ path: path.trim(), start, end: start + path.length }))
+    .filter(({ path }) => knownFileExtensions.has(fileExtension(path)) && !OUTSIDE_PROJECT.test(path))
+    .toSorted((a, b) => a.start - b.start);
+}
