@@ -262,6 +262,8 @@ export interface FollowUpMessage {
   /** The running run to which the message was handed as steering. */
   steeringRunId?: string;
   steeringQueuedAt?: string;
+  /** Why it still waits although its turn had come. */
+  startError?: string;
 }
 
 /** The host's evidence that the agent really finished a goal or a step. */

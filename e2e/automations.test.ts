@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { type AutomationInput, type AutomationRun, isFinishedRun } from '../contracts/automations.ts';
 import { call, calls, planActions, read, write } from '../main/agent/testing/test-engine.ts';
+import { createRepository, isolateGit } from '../main/testing/git-repository.ts';
 import { createGate, type Reply } from '../main/testing/model-service.ts';
 import { temporaryFolder } from '../main/testing/temporary-folder.ts';
 import { type LaunchOptions, launchApp, type TestApp } from './harness/app.ts';
@@ -229,6 +230,60 @@ test('in conversation the agent creates, moves, pauses and deletes an automation
   expect((await automation())?.status).toBe('paused');
   await ask('删除墒情检查定时任务', '已删除墒情检查。', calls(call('delete_automation', { id })));
   expect(await automation()).toBeUndefined();
+});
+
+test('a run opens from its automation though its project is not listed; a deleted task says so', async () => {
+  const { app } = await launchWithClock({ script: () => '未发现重要变化。' });
+  const { page } = app;
+  const project = join(app.home, 'disk');
+  mkdirSync(project);
+  const { id } = await daily(app, { projects: [{ path: project }] });
+  const openResult = async () => {
+    await button(page, '定时任务').first().click();
+    await page.locator('.automation-rows .row').click();
+    await button(page, '打开任务').first().click();
+  };
+  await app.call('runAutomationNow', id);
+  await finishedRuns(app, 1);
+  await openResult();
+  await conversation(page).getByText('未发现重要变化。').waitFor();
+
+  await app.call('removeRecentWorkspace', project);
+  await page.reload();
+  await openResult();
+  await toast(page, '该任务已删除。').waitFor();
+  await app.call('runAutomationNow', id);
+  await finishedRuns(app, 2);
+  await openResult();
+  await conversation(page).getByText('未发现重要变化。').waitFor();
+  await page.locator('.sidebar').getByText('disk', { exact: true }).waitFor();
+});
+
+test('an automation made in a worktree belongs to the project', async () => {
+  isolateGit();
+  const { app } = await launchWithClock({
+    script: [
+      calls(
+        call('create_or_update_automation', {
+          name: '墒情检查',
+          prompt: '检查墒情',
+          destination: 'new-task',
+          scheduleType: 'once',
+          runAt: '2030-01-08T09:00',
+          timezone: 'Asia/Shanghai',
+        }),
+      ),
+      '已创建墒情检查。',
+    ],
+    before: ({ workspace }) => void createRepository({ 'plots.csv': 'plot\n' }, workspace),
+  });
+  const { id: taskId } = await app.call('createTask');
+  await app.call('configureTaskEnvironment', { taskId, mode: 'worktree' });
+  await app.call('startRun', { taskId, prompt: '建一个定时任务，明天九点检查墒情' });
+  const { approvals } = await app.waitForTask(taskId, ({ status }) => status === 'waiting_approval');
+  await app.call('resolveApproval', { approvalId: approvals[0]?.id ?? '', approved: true });
+  expect((await app.waitForTask(taskId)).workspacePath).not.toBe(app.workspace);
+  expect(await app.call('listAutomations')).toMatchObject([{ projects: [{ path: app.workspace }] }]);
 });
 
 test('the centre pauses, edits and deletes an automation', async () => {

@@ -1,7 +1,7 @@
 // The run host, driven through the bridge against the scripted model service.
 
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type AutonomyMode, isTerminalStatus, type Task } from '../contracts/task.ts';
@@ -176,6 +176,81 @@ test('a quit interrupts what runs or waits, keeps what is queued, and starts no 
   await expect.poll(() => statuses(app, ids)).toEqual([...times(5, 'interrupted'), 'completed']);
   expect((await app.task(ids[0] ?? '')).approvals).toMatchObject([{ status: 'expired' }]);
   expect((await app.task(ids[1] ?? '')).pendingMessages).toMatchObject([{ prompt: '然后呢' }]);
+});
+
+test('a follow-up takes its file as the run before has left it; one that cannot start says why', async () => {
+  const written = createGate();
+  const app = await launchApp({
+    files: { 'yield.csv': 'plot,yield\n', 'old.csv': 'plot\n' },
+    script: ({ lastUserText, toolResults }) => {
+      if (!lastUserText.includes('改写')) return { text: '好的。' };
+      const reply = call('write_workspace_file', { path: 'yield.csv', content: 'plot,yield\nA,5.2\n' });
+      return toolResults.length === 0 ? reply : { text: '已写入。', hold: written.released };
+    },
+  });
+  const attached = async (path: string) => {
+    const { size, mtime } = statSync(join(app.workspace, path));
+    return [
+      {
+        id: path,
+        name: path,
+        path,
+        kind: 'spreadsheet' as const,
+        size,
+        sizeLabel: '',
+        modifiedAt: mtime.toISOString(),
+      },
+    ];
+  };
+  const taskId = await start(app, '改写文件 yield.csv', 'full-access');
+  await app.call('queueFollowUp', { taskId, prompt: '绘制产量图', attachments: await attached('yield.csv') });
+  await app.call('queueFollowUp', { taskId, prompt: '再看旧表', attachments: await attached('old.csv') });
+  rmSync(join(app.workspace, 'old.csv'));
+  await app.model.request(1);
+  written.release();
+
+  const { messages } = await app.waitForTask(taskId, ({ pendingMessages }) => pendingMessages?.[0]?.startError);
+  expect(messages.map(({ content }) => content)).toContain('绘制产量图');
+  expect(messages.flatMap(({ attachments }) => attachments ?? [])).toMatchObject([{ path: 'yield.csv', size: 17 }]);
+  await app.page.getByText('改写文件 yield.csv').first().click();
+  await app.page
+    .locator('.queued')
+    .getByText(/old\.csv/)
+    .waitFor();
+
+  // A project that has been moved away gets no empty folder in its place.
+  renameSync(app.workspace, `${app.workspace} 2`);
+  await expect(app.call('startRun', { taskId, prompt: '你好' })).rejects.toThrow('项目文件夹不存在或不可读取');
+  await expect(app.call('startTerminal', { taskId })).rejects.toThrow('项目文件夹不存在或不可读取');
+  await app.restart();
+  expect(existsSync(app.workspace)).toBe(false);
+});
+
+test('every file that a run has overwritten before a quit can be taken back', async () => {
+  const paths = times(40, 0).map((_, index) => `plot-${index}.csv`);
+  const original = 'plot,yield\n'.repeat(2_000);
+  const plan = calls(planActions(...paths));
+  const overwrite = (path: string) =>
+    call('write_workspace_file', { path, content: original.replaceAll('yield', '产量') });
+  const app = await launchApp({
+    files: Object.fromEntries(paths.map((path) => [path, original])),
+    script: ({ toolResults }) => [plan, ...paths.map(overwrite)][toolResults.length] ?? '已写入。',
+  });
+  // A shell that ignores the hang-up keeps the services closing for a second.
+  await app.call('runTerminalCommand', { taskId: (await app.call('createTask')).id, command: "trap '' HUP" });
+  const taskId = await start(app, `改写这些文件：${paths.join('、')}`, 'full-access');
+  await app.model.request(8);
+  const beganAt = performance.now();
+  await app.stop();
+  expect(performance.now() - beganAt).toBeLessThan(5_000);
+
+  await app.start();
+  const { status, changes } = await app.task(taskId);
+  const overwritten = paths.filter((path) => readFileSync(join(app.workspace, path), 'utf8') !== original);
+  expect([status, changes.map(({ path }) => path)]).toEqual(['interrupted', overwritten]);
+  expect(overwritten.length).toBeGreaterThan(3);
+  await app.call('revertChanges', { taskId, changeIds: changes.map(({ id }) => id) });
+  expect(paths.filter((path) => readFileSync(join(app.workspace, path), 'utf8') !== original)).toEqual([]);
 });
 
 test('after a kill the run starts again, and its finished write is not repeated', async () => {

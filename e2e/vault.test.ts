@@ -1,7 +1,7 @@
 // The user's data travels to another computer, in the real window.
 
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync, truncateSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { createCanvas } from '@napi-rs/canvas';
 import { expect, test } from 'vitest';
@@ -82,6 +82,34 @@ test('an identity, its tasks, providers and keys come back on a second installat
   await second.call('startRun', { taskId, prompt: '你好' });
   expect(await second.waitForTask(taskId)).toMatchObject({ status: 'completed', workspacePath: second.workspace });
   expect((await model.request()).headers.authorization).toBe(`Bearer ${API_KEY}`);
+});
+
+test('after a lost store the account page leads to the restore, and no sync buries the backup', async () => {
+  const disk = temporaryFolder();
+  const app = await launchApp();
+  await app.call('createLocalIdentity', '林研究员');
+  app.answerNextDialog([disk]);
+  await app.call('chooseVaultFolder');
+  await app.call('createTask', '春播墒情');
+  await app.call('syncLocalVault');
+  await app.stop();
+  for (const name of readdirSync(app.userData).filter((file) => file.startsWith('quillfen-data.json')))
+    rmSync(join(app.userData, name));
+  await app.start();
+
+  const { page } = app;
+  await button(page, '账户').click();
+  await page.getByRole('menuitem', { name: '本地身份', exact: true }).click();
+  await button(page, '立即同步').click();
+  await page.getByText('请先从加密空间恢复').last().waitFor();
+  await button(page, '显示恢复密钥').click();
+  const key = await page.getByText(/^QF1-/).innerText();
+  await button(page, '从加密空间恢复').click();
+  await page.getByLabel('恢复密钥').fill(key);
+  app.answerNextDialog([disk]);
+  await Promise.all([page.waitForEvent('load'), page.keyboard.press('Enter')]);
+  await page.locator('.sidebar').getByText('春播墒情').first().waitFor();
+  expect(await app.call('syncLocalVault')).toMatchObject({ phase: 'ready' });
 });
 
 test('quick changes of the local vision settings are all kept, and updates say why they are locked', async () => {

@@ -10,6 +10,10 @@ const MAX_COMMAND_LINE_CHARACTERS = 256 * 1024;
 /** Longer socket paths are silently cut by the system. */
 const MAX_SOCKET_PATH_BYTES = 90;
 const ATTEMPTS = 50;
+const QUITTING = 'quitting';
+
+/** Takes the command line of a second start. False while quitting: that start then waits and opens its own window. */
+export type TakeSecondStart = (argv: string[]) => boolean;
 
 function socketAddress(folder: string): string {
   const name = `quillfen-${createHash('sha256').update(folder).digest('hex').slice(0, 16)}`;
@@ -19,24 +23,27 @@ function socketAddress(folder: string): string {
   return join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), name);
 }
 
-/** Whether an instance took the text. */
+/** Whether an instance took the text. One that is quitting takes none, and answers only by its end. */
 function handOver(address: string, text: string): Promise<boolean> {
   return new Promise((resolve) => {
-    const socket = connect(address, () => socket.end(text));
-    socket.on('error', () => resolve(false)).on('close', (hadError) => resolve(!hadError));
-    socket.resume();
+    let answer = '';
+    const socket = connect(address, () => socket.write(`${text}\n`));
+    socket.setEncoding('utf8').on('data', (chunk: string) => (answer += chunk));
+    socket.on('error', () => resolve(false)).on('close', (hadError) => resolve(!hadError && answer !== QUITTING));
   });
 }
 
-function listen(address: string, onSecond: (argv: string[]) => void): Promise<Server | undefined> {
+function listen(address: string, takeSecond: TakeSecondStart): Promise<Server | undefined> {
   const server = createServer((socket) => {
     let text = '';
     socket.setEncoding('utf8').on('error', () => socket.destroy());
     socket.on('data', (chunk: string) => {
       text += chunk;
       if (text.length > MAX_COMMAND_LINE_CHARACTERS) socket.destroy();
+      else if (!text.endsWith('\n')) return;
+      else if (!text.trim() || takeSecond(asList(parseJson(text)).map(asText))) socket.end();
+      else socket.write(QUITTING);
     });
-    socket.on('end', () => text && onSecond(asList(parseJson(text)).map(asText)));
   });
   return new Promise((resolve) =>
     server.once('error', () => resolve(undefined)).listen(address, () => resolve(server)),
@@ -61,7 +68,7 @@ async function clearDeadSocket(address: string): Promise<void> {
 export async function singleInstance(
   folder: string,
   argv: string[],
-  onSecond: (argv: string[]) => void,
+  takeSecond: TakeSecondStart,
 ): Promise<Server | null> {
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const address = socketAddress(folder);
@@ -69,7 +76,7 @@ export async function singleInstance(
     if (await handOver(address, JSON.stringify(argv))) return null;
     // The socket listens under a private name before it takes the shared one, so that a bound name always answers.
     const ownAddress = process.platform === 'win32' ? address : `${address}.${process.pid}`;
-    const server = await listen(ownAddress, onSecond);
+    const server = await listen(ownAddress, takeSecond);
     if (server && ownAddress === address) return server;
     const isFirst = server && (await succeeds(link(ownAddress, address)));
     if (ownAddress !== address) await rm(ownAddress, { force: true });

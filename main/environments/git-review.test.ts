@@ -1,6 +1,6 @@
-import { chmodSync, existsSync, readFileSync, statSync, symlinkSync, utimesSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, statSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { fakeProgram } from '../testing/fake-program.ts';
 import { addOrigin, commitAll, createRepository, git, isolateGit, writeFiles } from '../testing/git-repository.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
@@ -48,6 +48,14 @@ describe('inspecting', () => {
     expect((await diffOf('link')).diff.split('\n').at(-1)).toBe(`+${outside}/secret`);
     expect([await diffOf('sub/b.bin'), await diffOf('new.bin')]).toMatchObject([{ binary: true }, { binary: true }]);
     await expect(diffOf('same.txt')).rejects.toThrow('所选文件不在当前 Git 审查范围内');
+    // An untracked file is read again only when its size or its time has changed.
+    utimesSync(join(root, ' 产量\t1.csv'), 1, 1);
+    await review.inspect(root);
+    writeFiles(root, { ' 产量\t1.csv': 'xxxxxx' });
+    utimesSync(join(root, ' 产量\t1.csv'), 1, 1);
+    expect((await review.inspect(root)).additions).toBe(6);
+    utimesSync(join(root, ' 产量\t1.csv'), 2, 2);
+    expect((await review.inspect(root)).additions).toBe(3);
     writeFiles(root, { big: 'x'.repeat(3_000_000) });
     expect(await diffOf('big')).toMatchObject({ truncated: true, diff: expect.stringContaining('超过 2 MB') });
   });
@@ -69,6 +77,26 @@ describe('inspecting', () => {
     expect((await review.readDiff(root, { scope: 'commit', commit, path: '新.txt' })).diff).toContain(
       'rename from 旧.txt',
     );
+  });
+
+  test('compares a merge with its first parent', async () => {
+    const root = createRepository({ 'a.txt': '1\n' });
+    git(root, 'switch', '-c', 'side');
+    writeFiles(root, { 'b.txt': '2\n' });
+    commitAll(root, '旁支');
+    git(root, 'switch', 'main');
+    git(root, 'merge', '--no-ff', '-m', '合并', 'side');
+    const files = [{ path: 'b.txt', status: 'added', additions: 1 }];
+    expect(await review.inspect(root, { scope: 'commit' })).toMatchObject({ files, additions: 1 });
+    expect((await review.readDiff(root, { scope: 'commit', commit: 'HEAD', path: 'b.txt' })).diff).toContain('+2');
+  });
+
+  test("passes on git's words about a folder of another owner", async () => {
+    const root = createRepository({});
+    vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
+    const error = expect.stringContaining(`git config --global --add safe.directory ${root}`);
+    expect(await review.inspect(root)).toMatchObject({ isRepository: false, error });
+    await expect(review.stage(root, ['a'])).rejects.toThrow('safe.directory');
   });
 
   test.each([
@@ -100,6 +128,18 @@ describe('file actions', () => {
     [Array<string>(201).fill('a'), '请选择 1–200 个 Git 文件。'],
   ])('refuses the paths of case %#', async (paths, refusal) => {
     await expect(review.stage(createRepository({}), paths)).rejects.toThrow(refusal);
+  });
+
+  test('stages what it can, and names the rest', async () => {
+    const root = createRepository({});
+    writeFiles(root, { '1.csv': '', '2.csv': '', '3.csv': '', '4.csv': '' });
+    writeFileSync(Buffer.concat([Buffer.from(`${root}/`), Buffer.from([0xb2, 0xfa]), Buffer.from('.csv')]), '');
+    const listed = await pathsIn(root, 'unstaged');
+    rmSync(join(root, '2.csv'));
+    const gbkName = listed.find((path) => !/^\d/.test(path)) ?? '';
+    await expect(review.stage(root, listed)).rejects.toThrow(`无法暂存：2.csv、${gbkName}。其余文件已暂存。`);
+    expect(await pathsIn(root, 'staged')).toEqual(['1.csv', '3.csv', '4.csv']);
+    await expect(review.stage(root, ['2.csv'])).rejects.toThrow('2.csv');
   });
 
   test('takes names literally, and discards nothing when one file of the choice is refused', async () => {

@@ -14,10 +14,12 @@ import {
 import { type Git, type GitPolicy, GitRunner } from './git/git-runner.ts';
 import { findRepositoryRoot } from './git/queries.ts';
 import { isInside, realPath } from './paths.ts';
+import { assertOwnedFolder } from './review/folder-owner.ts';
 import { discardFiles, stageFiles, unstageFiles } from './review/file-actions.ts';
 import { readFileDiff } from './review/file-diff.ts';
 import { inspectRepository } from './review/inspection.ts';
 import { commitStaged, pushCurrentBranch } from './review/publishing.ts';
+import { UntrackedLineCounter } from './review/untracked-files.ts';
 
 const MAX_GIT_OUTPUT = 8_388_608;
 
@@ -35,6 +37,7 @@ const REVIEW_POLICY: GitPolicy = {
 
 export class GitReviewService {
   private readonly runner: GitRunner;
+  private readonly lineCounter = new UntrackedLineCounter();
 
   constructor({ gitPath }: { gitPath?: string } = {}) {
     this.runner = new GitRunner(gitPath, REVIEW_POLICY);
@@ -51,7 +54,7 @@ export class GitReviewService {
     }
     if (!git) return empty;
     const place = { isRepository: true, workspacePath: await realPath(workspacePath), repositoryRoot: git.folder };
-    return { ...empty, ...place, ...(await inspectRepository(git, selection)) };
+    return { ...empty, ...place, ...(await inspectRepository(git, selection, this.lineCounter)) };
   }
 
   async readDiff(workspacePath: string, request: GitDiffRequest): Promise<GitDiffResult> {
@@ -80,8 +83,12 @@ export class GitReviewService {
 
   /** Git in the repository's top folder; nothing when the workspace is in none. */
   private async repository(workspacePath: string): Promise<Git | undefined> {
-    const root = await findRepositoryRoot(this.runner.git(workspacePath));
-    if (root === undefined) return undefined;
+    const folder = this.runner.git(workspacePath);
+    const root = await findRepositoryRoot(folder);
+    if (root === undefined) {
+      await assertOwnedFolder(folder);
+      return undefined;
+    }
     if (!isInside(root, await realPath(workspacePath))) throw new Error('任务工作区不在检测到的 Git 仓库内。');
     return this.runner.git(root);
   }

@@ -84,6 +84,31 @@ describe.each(['/bin/bash', '/bin/zsh'])('%s', (shell) => {
     expect([(await run('echo 又好了')).stdout.trim(), (await inspect()).sessionId]).toEqual(['又好了', sessionId]);
   });
 
+  testWithShell("heeds a command's `set -e`, and keeps the user's own history", async () => {
+    const { run, home, workspace } = openTerminal(shell);
+    const histories = ['.bash_history', '.zsh_history'].map((name) => join(home, name));
+    for (const file of histories) writeFileSync(file, 'make\n');
+    for (const file of ['.bash_profile', '.zshrc'])
+      writeFileSync(join(home, file), 'HISTFILE=~/.${0##*[-/]}_history SAVEHIST=9');
+    expect((await run('set -e; true')).code).toBe(0);
+    expect((await run('false; echo 继续')).stdout.trim()).toBe('继续');
+    expect(await failureOf(run('set -e\nfalse\necho 汇总 > summary'))).toMatchObject({ result: { code: 1 } });
+    expect(existsSync(join(workspace, 'summary'))).toBe(false);
+    expect(await run('(')).toMatchObject({ code: expect.toSatisfy((code) => code > 0) });
+    await failureOf(run('exit 0'));
+    expect(histories.map((file) => readFileSync(file, 'utf8'))).toEqual(['make\n', 'make\n']);
+  });
+
+  testWithShell('starts in no folder that is missing', async () => {
+    const { run, workspace } = openTerminal(shell);
+    rmSync(workspace, { recursive: true });
+    expect(await failureOf(run('ls'))).toMatchObject({
+      message: expect.stringContaining(workspace),
+      nothingDone: true,
+    });
+    expect(existsSync(workspace)).toBe(false);
+  });
+
   testWithShell("types no command into the user's program that outlives Ctrl-C", async () => {
     const { manager, run, printed, stubbornPid } = openTerminal(shell);
     const usersCommand = failureOf(run(STUBBORN));

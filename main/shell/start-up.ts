@@ -45,14 +45,17 @@ export async function startApplication(options: ApplicationOptions): Promise<voi
   const { userData } = options.folders;
   let announceStart: (shell: Shell) => void = () => undefined;
   const started = new Promise<Shell>((resolve) => (announceStart = resolve));
-  const onSecondStart = async (argv: string[]) => {
+  let isQuitting = () => false;
+  const showSecondStart = async (argv: string[]) => {
     const { windows, deepLinks } = await started;
     await windows.focusMainWindow();
     deepLinks.receive(deepLinkFromArgv(argv));
   };
-  const lock = await singleInstance(userData, options.argv, (argv) =>
-    unwaited('Failed to take a second start', onSecondStart(argv)),
-  );
+  const lock = await singleInstance(userData, options.argv, (argv) => {
+    if (isQuitting()) return false;
+    unwaited('Failed to take a second start', showSecondStart(argv));
+    return true;
+  });
   if (!lock) return options.exit(0);
 
   // The browser takes longest, so it starts beside the services; it shows nothing until they are ready.
@@ -67,11 +70,13 @@ export async function startApplication(options: ApplicationOptions): Promise<voi
       windows.broadcast('terminalEvent', event),
     );
     await initializeServices(services);
+    if (services.store.recoveryStatus().mode === 'fresh') await services.localVault.noteFreshStore();
     return services;
   };
   const [services] = await Promise.all([loadServices(), browser.start()]);
 
   const shell = assembleShell(options, services, windows);
+  isQuitting = () => shell.runs.isClosed;
   for (const signal of QUIT_SIGNALS) process.on(signal, shell.quit);
   registerIpc(shell, browser);
   shell.deepLinks.receive(deepLinkFromArgv(options.argv));

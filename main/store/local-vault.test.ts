@@ -7,6 +7,7 @@ import { createSecretStore } from '../base/secret-store.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { openTestStore } from '../testing/test-store.ts';
 import { captureStore, LocalVault, VAULT_CONFIG_FILE } from './local-vault.ts';
+import { DAY_MS } from './stored-values.ts';
 import { message } from './testing/records.ts';
 import { createFolderWatch } from './vault/folder-watch.ts';
 import { initials } from './vault/identity.ts';
@@ -99,6 +100,48 @@ test('the newest readable snapshot of any device wins, whatever its number', asy
   expect(titles).toContain('第二台');
   expect(titles).not.toContain('损坏');
   expect(third.vault.recoveryKey()).toBe(key);
+});
+
+test('after one sync under a clock that is ahead, the next one is the newest all the same', async () => {
+  const { store, vault, sync, changes, disk, openVault } = await connected();
+  const ahead = Date.now() + 90 * DAY_MS;
+  await sync();
+  const [name = ''] = readdirSync(changes);
+  const stamp = new Date(ahead).toISOString().replace(/[:.]/g, '-');
+  renameSync(join(changes, name), join(changes, `0000000001-${stamp}.qfc`));
+  writeFileSync(join(changes, '0000000002-x.qfc.7.tmp'), 'half');
+  await store.createTask('新');
+  const { lastSyncAt = '' } = await sync();
+  expect(Date.parse(lastSyncAt)).toBeLessThan(ahead);
+  expect(readdirSync(changes).map((file) => file.slice(0, 21))).toEqual([
+    `0000000001-${stamp.slice(0, 10)}`,
+    `0000000002-${stamp.slice(0, 10)}`,
+  ]);
+
+  const other = await installation();
+  await other.restore(disk, vault.recoveryKey());
+  expect(other.store.liveTasks().map(({ title }) => title)).toContain('新');
+  // Two changes of the identity at once are both kept.
+  await Promise.all([vault.updateIdentity('甲'), vault.updateAvatar('data:image/png;base64,AAAA')]);
+  expect((await (await openVault()).state()).identity).toMatchObject({
+    displayName: '甲',
+    avatarDataUrl: expect.stringContaining('AAAA'),
+  });
+});
+
+test('a store that has lost its tasks buries no backup', async () => {
+  const { vault, sync, disk, openVault } = await connected();
+  await vault.noteFreshStore();
+  await sync();
+  await vault.noteFreshStore();
+  const reopened = await openVault();
+  expect(await reopened.state()).toMatchObject({ phase: 'error', lastError: expect.stringContaining('曾丢失') });
+  await reopened.connectFolder(disk);
+  const { store } = await openTestStore();
+  const syncAnew = async () => reopened.sync(await captureStore(store, await reopened.state()));
+  await expect(syncAnew()).rejects.toThrow('本机数据曾丢失，现在同步会掩盖已有备份。请先从加密空间恢复。');
+  await reopened.connectFolder(temporaryFolder());
+  expect((await syncAnew()).phase).toBe('ready');
 });
 
 test('a restore that fails takes over nothing', async () => {

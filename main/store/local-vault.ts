@@ -22,13 +22,14 @@ import { formatRecoveryKey, newMasterKey, openMasterKey, parseRecoveryKey, sealM
 import { unpackList } from './vault/packed-list.ts';
 import type { VaultSnapshot } from './vault/snapshot.ts';
 import { freshVaultConfig, normalizeSelection, readVaultConfig, type VaultConfig } from './vault/vault-config.ts';
-import { createFolder, deviceFolder, vaultFolderIn, writeJsonAtomic } from './vault/vault-files.ts';
+import { createFolder, deviceFolder, listChangeFiles, vaultFolderIn, writeJsonAtomic } from './vault/vault-files.ts';
 
 export { packList } from './vault/packed-list.ts';
 export { captureStore, type VaultSnapshot } from './vault/snapshot.ts';
 
 export const VAULT_CONFIG_FILE = 'quillfen-vault.json';
 const NO_IDENTITY = '请先创建本地身份。';
+const DATA_LOST = '本机数据曾丢失，现在同步会掩盖已有备份。请先从加密空间恢复。';
 
 const callWorker = workerCaller<ChangeFileFunctions>(workerFile);
 
@@ -37,6 +38,11 @@ export interface VaultOptions {
   secrets: SecretStore;
   platform?: NodeJS.Platform;
 }
+
+/** As a function, they are made from what the writes before them have left. */
+type ConfigChanges = Partial<VaultConfig> | ((config: VaultConfig) => Partial<VaultConfig>);
+
+const problemOf = ({ hasLostData, lastError }: VaultConfig) => (hasLostData ? DATA_LOST : lastError);
 
 /** A change counts only once it is on disk: what the page is told is what the next start finds. */
 export class LocalVault {
@@ -59,9 +65,14 @@ export class LocalVault {
     await this.persist();
   }
 
+  /** The store has started anew. What this vault has synced is then only in the vault. */
+  async noteFreshStore(): Promise<void> {
+    if (this.config.lastSyncAt) await this.persist({ hasLostData: true });
+  }
+
   async state(): Promise<VaultState> {
     const { config } = this;
-    const { identity, device, medium, encryptedMasterKey, vaultPath, lastSyncAt, lastError, syncSelection } = config;
+    const { identity, device, medium, encryptedMasterKey, vaultPath, lastSyncAt, syncSelection } = config;
     return withoutAbsent({
       ...structuredClone({ identity, device, syncSelection }),
       ...(await this.whereabouts(config)),
@@ -69,7 +80,7 @@ export class LocalVault {
       encrypted: Boolean(encryptedMasterKey) && this.secrets.available(),
       vaultPath,
       lastSyncAt,
-      lastError,
+      lastError: problemOf(config),
       pendingChanges: 0,
     });
   }
@@ -86,18 +97,18 @@ export class LocalVault {
       vaultPath: undefined,
       lastSyncAt: undefined,
       lastError: undefined,
+      hasLostData: undefined,
     });
   }
 
   async updateIdentity(displayName: unknown): Promise<VaultState> {
-    return this.change({ identity: { ...this.requireIdentity(), ...identityName(displayName) } });
+    return this.changeIdentity(identityName(displayName));
   }
 
   async updateAvatar(dataUrl: string): Promise<VaultState> {
-    const identity = this.requireIdentity();
     const avatarDataUrl = normalizedAvatarDataUrl(dataUrl);
     if (!avatarDataUrl) throw new Error('头像文件无效，请选择 PNG、JPG 或 WebP 图片。');
-    return this.change({ identity: { ...identity, avatarDataUrl } });
+    return this.changeIdentity({ avatarDataUrl });
   }
 
   /** The folder stays remembered. */
@@ -123,7 +134,13 @@ export class LocalVault {
     });
     await createFolder(deviceFolder(vaultFolder, device.id));
     for (const name of ['objects', 'snapshots']) await createFolder(join(vaultFolder, name));
-    return this.change({ medium: 'folder', vaultPath: vaultFolder, lastError: undefined });
+    const { files } = await listChangeFiles(vaultFolder);
+    return this.change(({ hasLostData }) => ({
+      medium: 'folder',
+      vaultPath: vaultFolder,
+      lastError: undefined,
+      hasLostData: hasLostData && files.length > 0,
+    }));
   }
 
   /**
@@ -157,6 +174,7 @@ export class LocalVault {
       syncSelection: normalizeSelection(asRecord(newest.payload).selection),
       lastSyncAt: newest.createdAt,
       lastError: undefined,
+      hasLostData: undefined,
     });
   }
 
@@ -166,12 +184,13 @@ export class LocalVault {
       const { medium, vaultPath: vaultFolder, vaultId = '', device } = this.config;
       if (medium !== 'folder' || !vaultFolder)
         throw new Error('当前为仅本机模式，请先选择同步文件夹、NAS 或移动硬盘。');
+      if (this.config.hasLostData) throw new Error(DATA_LOST);
       const sequence = this.config.sequence + 1;
       try {
         const key = this.masterKey();
         await assertVaultFolder(vaultFolder, vaultId);
         const head = { format: CHANGE_FORMAT, version: 1, vaultId, device, identityId, sequence } as const;
-        await callWorker('writeChangeFile', { vaultFolder, key, record: { ...head, createdAt: now(), payload } });
+        await callWorker('writeChangeFile', { vaultFolder, key, record: { ...head, payload } });
         return await this.change({ sequence, lastSyncAt: now(), lastError: undefined });
       } catch (error) {
         await this.persist({ lastError: errorMessage(error) });
@@ -202,22 +221,26 @@ export class LocalVault {
   }
 
   private async whereabouts(config: VaultConfig): Promise<Pick<VaultState, 'phase' | 'storageLabel'>> {
-    const { identity, medium, vaultPath, lastError } = config;
+    const { identity, medium, vaultPath } = config;
     if (!identity) return { phase: 'unconfigured', storageLabel: '尚未创建本地身份' };
     if (medium === 'local') return { phase: 'local', storageLabel: '仅此电脑' };
     if (!vaultPath || !(await this.isFolderPresent(vaultPath)))
       return { phase: 'missing', storageLabel: '同步介质不可用' };
-    return { phase: lastError ? 'error' : 'ready', storageLabel: basename(dirname(vaultPath)) || vaultPath };
+    return { phase: problemOf(config) ? 'error' : 'ready', storageLabel: basename(dirname(vaultPath)) || vaultPath };
   }
 
-  private async change(changes: Partial<VaultConfig>): Promise<VaultState> {
+  private changeIdentity(changes: Partial<LocalIdentity>): Promise<VaultState> {
+    return this.change(() => ({ identity: { ...this.requireIdentity(), ...changes } }));
+  }
+
+  private async change(changes: ConfigChanges): Promise<VaultState> {
     await this.persist(changes);
     return this.state();
   }
 
-  private persist(changes: Partial<VaultConfig> = {}): Promise<void> {
+  private persist(changes: ConfigChanges = {}): Promise<void> {
     return this.writeChain(async () => {
-      const config = { ...this.config, ...changes };
+      const config = { ...this.config, ...(typeof changes === 'function' ? changes(this.config) : changes) };
       await createFolder(dirname(this.filePath));
       await writeJsonAtomic(this.filePath, config);
       this.config = config;

@@ -187,13 +187,9 @@ test('a killed process loses no confirmed change', async () => {
   expect(await runKillDrill(5)).toBeGreaterThan(0);
 }, 120_000);
 
-test('the store opens although the project folder cannot be created', async () => {
-  const { store, folder, reopen } = await openTestStore();
-  await store.saveSettings({ workspacePath: join(folder, 'disk', 'project') });
-  rmSync(join(folder, 'disk'), { recursive: true });
-  writeFileSync(join(folder, 'disk'), '');
-  const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
-  onTestFinished(() => logged.mockRestore());
+test('a project folder that is missing at the start is not made anew', async () => {
+  const { workspacePath, reopen } = await openTestStore();
+  rmSync(workspacePath, { recursive: true });
   expect((await reopen()).recoveryStatus().mode).toBe('normal');
-  expect(logged).toHaveBeenCalledOnce();
+  expect(existsSync(workspacePath)).toBe(false);
 });

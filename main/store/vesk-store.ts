@@ -101,10 +101,12 @@ export class VeskStore {
     this.loadedFile = await DocumentFile.load(this.filePath, (stored) =>
       stored ? readDocument(stored, this.defaultWorkspacePath) : freshData(this.defaultWorkspacePath),
     );
-    // The folder may be on a disk that is unplugged; the application must open so that the user can choose another.
-    await mkdir(this.currentWorkspacePath(), { recursive: true }).catch((error: unknown) =>
-      console.error('Failed to create the active project folder', error),
-    );
+    // Any other missing project was moved or its disk is unplugged; an empty folder in its place would hide that.
+    if (this.file.dataRecovery.mode === 'fresh') {
+      await mkdir(this.defaultWorkspacePath, { recursive: true }).catch((error: unknown) =>
+        console.error('Failed to create the default project folder', error),
+      );
+    }
     await forEachInSlices(this.data.tasks, (task) => this.file.text.ofTask(task));
     if (!this.file.dataRecovery.readOnly) await this.persist();
   }
@@ -303,7 +305,6 @@ export class VeskStore {
 
   async createAutomationTask(input: creation.AutomationTaskInput): Promise<Task> {
     const workspacePath = resolve(input.workspacePath || this.currentWorkspacePath());
-    await mkdir(workspacePath, { recursive: true });
     this.rememberWorkspace(workspacePath, false);
     const { professionalProfile } = this.data.settings;
     return this.addTask(creation.newAutomationTask({ ...input, workspacePath }, professionalProfile));

@@ -24,7 +24,7 @@ function followMainProcess(shell: Shell, bridge: DesktopBridge): Release[] {
     bridge.onAgentEvent(runEvents.fold),
     bridge.onAutomationEvent(shell.replaceAutomations),
     bridge.onControlledBrowserState((state) => relayBrowserState(shell, state)),
-    bridge.onNavigateToTask((taskId) => shell.goToTask(taskId)),
+    bridge.onNavigateToTask((taskId) => void shell.revealTask(taskId)),
     // The dialog opens by itself. A half-typed prompt must not land in the task that asks, and a change of task would
     // close the goal editor and the side chat over what is being written there.
     bridge.onApprovalRequested(({ taskId }) => {

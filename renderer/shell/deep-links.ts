@@ -8,7 +8,7 @@ export function followDeepLink(shell: Shell, link: DeepLinkAction): void {
       if (!selectTaskLists(shell.store.get()).topLevel.some(({ id }) => id === link.taskId)) {
         return shell.showToast('深链接中的任务不存在或已被删除', 'failure');
       }
-      return shell.goToTask(link.taskId);
+      return void shell.revealTask(link.taskId);
     case 'settings':
       return shell.openSettings(link.section);
     case 'skills':

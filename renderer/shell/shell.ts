@@ -3,6 +3,7 @@ import { basicOperations } from './operations/basics.ts';
 import { fileOperations } from './operations/files.ts';
 import { projectOperations } from './operations/projects.ts';
 import { taskCreationOperations } from './operations/task-creation.ts';
+import { taskRevealOperations } from './operations/task-reveal.ts';
 import { taskOperations } from './operations/tasks.ts';
 import { windowOperations } from './operations/window.ts';
 import { initialState } from './state/initial-state.ts';
@@ -19,6 +20,7 @@ export function createShell() {
     ...basics,
     ...creation,
     ...taskOperations(basics),
+    ...taskRevealOperations(basics),
     ...projectOperations({ ...basics, ...creation }),
     ...fileOperations(basics),
     ...windowOperations(basics),

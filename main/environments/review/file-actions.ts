@@ -9,13 +9,32 @@ import { entryAt, isInside } from '../paths.ts';
 import { safePaths } from './review-paths.ts';
 import { pathsOfFile } from './scopes.ts';
 
+const MAX_NAMED_FILES = 8;
+
 async function filesMarked(git: Git, mark: 'staged' | 'unstaged'): Promise<Map<string, GitReviewFile>> {
   const files = (await readStatus(git)).filter((file) => file[mark]);
   return new Map(files.map((file) => [file.path, file]));
 }
 
+/** Git adds all of a choice or nothing, so a choice that it refuses is halved. Gives the files that can't be staged. */
+async function stageWhatGoes(git: Git, paths: string[]): Promise<string[]> {
+  const { code } = await git.run(['add', '-A', '--', ...paths], { allowFailure: true });
+  if (code === 0) return [];
+  if (paths.length === 1) return paths;
+  const middle = Math.ceil(paths.length / 2);
+  return [...(await stageWhatGoes(git, paths.slice(0, middle))), ...(await stageWhatGoes(git, paths.slice(middle)))];
+}
+
+/** One file that has gone, or whose name is no Unicode, doesn't keep the others from being staged. */
 export async function stageFiles(git: Git, candidates: string[]): Promise<void> {
-  await git.run(['add', '-A', '--', ...safePaths(git.folder, candidates)]);
+  const paths = safePaths(git.folder, candidates);
+  const refused = await stageWhatGoes(git, paths);
+  if (refused.length === 0) return;
+  // Where nothing goes, git's own words tell why.
+  if (refused.length === paths.length) await git.run(['add', '-A', '--', ...paths]);
+  const named = refused.slice(0, MAX_NAMED_FILES).join('、');
+  const more = refused.length > MAX_NAMED_FILES ? ` 等 ${refused.length} 个文件` : '';
+  throw new Error(`无法暂存：${named}${more}。其余文件已暂存。`);
 }
 
 export async function unstageFiles(git: Git, candidates: string[]): Promise<void> {

@@ -4,7 +4,7 @@ import { trimmedText } from '../../../contracts/values.ts';
 import type { Git } from '../git/git-runner.ts';
 import { type BranchState, readBranchState } from './branch-state.ts';
 import { diffFiles, type GitScopeArguments, metrics, scopeArgs } from './scopes.ts';
-import { untrackedLineCounts } from './untracked-files.ts';
+import type { UntrackedLineCounter } from './untracked-files.ts';
 
 const MAX_REVIEW_FILES = 2_000;
 const PARALLEL_READS = 16;
@@ -24,22 +24,30 @@ async function limitedFiles(git: Git, scope: GitScopeArguments): Promise<GitRevi
   return files;
 }
 
-async function countedFiles(git: Git, scope: GitScopeArguments): Promise<GitReviewFile[]> {
+async function countedFiles(
+  git: Git,
+  scope: GitScopeArguments,
+  counter: UntrackedLineCounter,
+): Promise<GitReviewFile[]> {
   const [files, counts] = await Promise.all([limitedFiles(git, scope), metrics(git, scope)]);
   const untracked = files.filter((file) => file.untracked).values();
   const countUntracked = async () => {
-    for (const { path } of untracked) counts.set(path, await untrackedLineCounts(git.folder, path));
+    for (const { path } of untracked) counts.set(path, await counter.count(git.folder, path));
   };
   await Promise.all(Array.from({ length: PARALLEL_READS }, countUntracked));
   return files.map((file) => ({ ...file, ...counts.get(file.path) }));
 }
 
 /** A problem of the scope is part of the answer. */
-async function readScope(git: Git, selection: GitSelection): Promise<Partial<GitReviewSnapshot>> {
+async function readScope(
+  git: Git,
+  selection: GitSelection,
+  counter: UntrackedLineCounter,
+): Promise<Partial<GitReviewSnapshot>> {
   const { baseRef, commit } = selection;
   try {
     const scope = await scopeArgs(git, selection);
-    const files = await countedFiles(git, scope);
+    const files = await countedFiles(git, scope, counter);
     return {
       baseRef: scope.baseRef ?? baseRef,
       commit: scope.commit ?? commit,
@@ -53,7 +61,11 @@ async function readScope(git: Git, selection: GitSelection): Promise<Partial<Git
   }
 }
 
-export async function inspectRepository(git: Git, input: GitSelection): Promise<Partial<GitReviewSnapshot>> {
+export async function inspectRepository(
+  git: Git,
+  input: GitSelection,
+  counter: UntrackedLineCounter,
+): Promise<Partial<GitReviewSnapshot>> {
   const { scope = 'unstaged' } = input;
   const selection = {
     scope,
@@ -62,9 +74,9 @@ export async function inspectRepository(git: Git, input: GitSelection): Promise<
   };
   if (scope === 'unstaged' || scope === 'staged') {
     // These two take no default from the branches, so they need not wait for them.
-    const [changes, state] = await Promise.all([readScope(git, selection), readBranchState(git)]);
+    const [changes, state] = await Promise.all([readScope(git, selection, counter), readBranchState(git)]);
     return { ...state, ...changes };
   }
   const state = await readBranchState(git);
-  return { ...state, ...(await readScope(git, withDefaults(selection, state))) };
+  return { ...state, ...(await readScope(git, withDefaults(selection, state), counter)) };
 }

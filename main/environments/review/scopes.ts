@@ -38,7 +38,8 @@ export async function scopeArgs(git: Git, selection: GitSelection): Promise<GitS
   const ref = trimmedText(selection.commit);
   if (!ref) throw new Error('请选择要审查的提交。');
   const commit = await validatedRef(git, ref, '提交');
-  return { command: 'show', prefix: ['--format=', commit], commit };
+  // A merge would otherwise show only what neither side had, which is mostly nothing.
+  return { command: 'show', prefix: ['--format=', '-m', '--first-parent', commit], commit };
 }
 
 export function parseNameStatus(output: string): GitReviewFile[] {

@@ -1,19 +1,19 @@
 // Git knows nothing of an untracked file's content, so it is read from disk. A link is never followed.
 
-import { createReadStream } from 'node:fs';
+import { createReadStream, type Stats } from 'node:fs';
 import { lstat, readFile, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { GitDiffResult } from '../../../contracts/git.ts';
 import type { LineCounts } from './scopes.ts';
 
 const MAX_UNTRACKED_DIFF_BYTES = 2_097_152;
+const MAX_KNOWN_COUNTS = 10_000;
 const LINE_FEED = 0x0a;
 const BINARY: LineCounts = { binary: true };
 
 type DiffText = Pick<GitDiffResult, 'diff' | 'truncated' | 'binary'>;
 
-async function countLines(file: string): Promise<LineCounts> {
-  const entry = await lstat(file);
+async function countLines(file: string, entry: Stats): Promise<LineCounts> {
   if (entry.isSymbolicLink()) return { additions: 1, deletions: 0 };
   if (!entry.isFile()) return BINARY;
   let additions = 0;
@@ -25,9 +25,32 @@ async function countLines(file: string): Promise<LineCounts> {
   return { additions, deletions: 0 };
 }
 
-/** An unreadable file counts as binary. */
-export function untrackedLineCounts(root: string, path: string): Promise<LineCounts> {
-  return countLines(join(root, path)).catch(() => BINARY);
+/** Counts a file once until it changes: after every staging, a table of gigabytes would otherwise be read in full. */
+export class UntrackedLineCounter {
+  private readonly counted = new Map<string, { size: number; mtimeMs: number; counts: LineCounts }>();
+
+  /** An unreadable file counts as binary. */
+  async count(root: string, path: string): Promise<LineCounts> {
+    const file = join(root, path);
+    try {
+      const entry = await lstat(file);
+      const { size, mtimeMs } = entry;
+      const known = this.counted.get(file);
+      if (known?.size === size && known.mtimeMs === mtimeMs) return known.counts;
+      const counts = await countLines(file, entry);
+      this.remember(file, { size, mtimeMs, counts });
+      return counts;
+    } catch {
+      return BINARY;
+    }
+  }
+
+  private remember(file: string, known: { size: number; mtimeMs: number; counts: LineCounts }): void {
+    this.counted.delete(file);
+    this.counted.set(file, known);
+    const [oldest] = this.counted.keys();
+    if (oldest !== undefined && this.counted.size > MAX_KNOWN_COUNTS) this.counted.delete(oldest);
+  }
 }
 
 function newFileDiff(path: string, mode: string, text: string): DiffText {

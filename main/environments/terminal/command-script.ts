@@ -17,8 +17,9 @@ export function commandScript(command: string, token: string, cwd: string, platf
   if (platform !== 'win32') {
     return [
       `cd -- ${posixQuote(cwd)}`,
-      '__vesk_ec=0',
-      `eval -- ${posixQuote(command)} || __vesk_ec=$?`,
+      // On lines of their own: after `||` or `&&` the shell would pass over the command's `set -e`.
+      `eval -- ${posixQuote(command)}`,
+      '__vesk_ec=$?; set +e',
       String.raw`__vesk_pwd=$(printf '%s' "$PWD" | base64 | tr -d '\r\n')`,
       String.raw`printf '\n${donePrefix(token)}%s|%s|__END__\n' "$__vesk_ec" "$__vesk_pwd"`,
     ].join('\n');
@@ -36,7 +37,8 @@ export function commandScript(command: string, token: string, cwd: string, platf
 export function scriptFileText(command: string, token: string, cwd: string, platform: NodeJS.Platform): string {
   const mark = startMark(token);
   // The sourcing line of a withdrawn command may still wait in the terminal, and must not run this one a second time.
-  const onlyOnce = `[ "\${__vesk_ran-}" != ${token} ] || return 0\n__vesk_ran=${token}\n`;
+  // Nor may these lines push the user's own commands out of the shell's history file.
+  const onlyOnce = `[ "\${__vesk_ran-}" != ${token} ] || return 0\n__vesk_ran=${token}\nunset HISTFILE\n`;
   const opening = platform === 'win32' ? `[Console]::WriteLine('${mark}'); ` : `${onlyOnce}printf '%s\\n' '${mark}'\n`;
   return opening + commandScript(command, token, cwd, platform);
 }

@@ -8,6 +8,7 @@ import { errorMessage, markNothingDone } from '../../../contracts/errors.ts';
 import type { CommandResult, TerminalSize } from '../../../contracts/terminal.ts';
 import { isFolder } from '../../base/is-folder.ts';
 import type { NativeShellSpec } from '../../base/platform.ts';
+import { requireProjectFolder } from '../../base/project-folder.ts';
 import { createSerialQueue } from '../../base/serial-queue.ts';
 import { throwIfAborted } from '../../base/time-limit.ts';
 import { ActiveCommand, type CommandRequest } from './active-command.ts';
@@ -110,7 +111,7 @@ export class TerminalSession {
   private async startShell(workspacePath: string): Promise<ShellProcess> {
     const { record, setting } = this;
     if (this.isClosed) throw notReadyError();
-    await mkdir(workspacePath, { recursive: true });
+    await requireProjectFolder(workspacePath);
     // The first shell after a restart of the application goes on where the last one stood, unless the task has moved.
     const { recovered, cwd: storedFolder, workspacePath: storedWorkspace } = record.state;
     const goesOn = recovered && storedWorkspace === workspacePath && (await isFolder(storedFolder));

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { writeArrayBuffer } from 'geotiff';
 import { expect, test } from 'vitest';
+import { rasterOf } from '../../gis/fixtures/farm.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { openTestStore } from '../../testing/test-store.ts';
 import { AttachmentIntake, pastedFileName } from './attachment-intake.ts';
@@ -51,4 +52,19 @@ test('pictures and rasters become small thumbnails, other files none', async () 
     [320, 160],
   ]);
   expect(await draw(join(folder, 'notes.txt'))).toBeUndefined();
+});
+
+test('the thumbnail of measured values runs from the least to the greatest valid one', async () => {
+  const folder = temporaryFolder({ 'ndvi.tif': rasterOf([[-9999, 100, 200, 355]]) });
+  const image = await loadImage((await createThumbnailer()(join(folder, 'ndvi.tif'))) ?? '');
+  const context = createCanvas(4, 1).getContext('2d');
+  context.drawImage(image, 0, 0);
+  const { data } = context.getImageData(0, 0, 4, 1);
+  const shades = [0, 1, 2, 3].map((pixel) => [data[pixel * 4], data[pixel * 4 + 3]]);
+  expect(shades).toEqual([
+    [0, 0],
+    [0, 255],
+    [100, 255],
+    [255, 255],
+  ]);
 });

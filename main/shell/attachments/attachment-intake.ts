@@ -90,6 +90,19 @@ export class AttachmentIntake {
     return attachments;
   }
 
+  /** The attachments of a message that has waited, as their files are now: a run before it may have rewritten them. */
+  async currentAttachments(taskId: string, queued: AttachmentRecord[]): Promise<AttachmentRecord[]> {
+    const attachments = queued.map(({ size: _size, modifiedAt: _time, ...attachment }) => attachment);
+    await this.validate(taskId, attachments);
+    const workspace = taskWorkspace(this.store, taskId);
+    return Promise.all(
+      attachments.map(async (attachment) => {
+        const { size, sizeLabel, modifiedAt } = await attachmentMetadata(resolve(workspace, attachment.path));
+        return { ...attachment, size, sizeLabel, modifiedAt };
+      }),
+    );
+  }
+
   /** The file behind a path that the task may use as an attachment. */
   async resolveAttachment(taskId: string, path: string): Promise<string> {
     await this.validate(taskId, [{ path }]);

@@ -1,11 +1,13 @@
 import { open, readFile } from 'node:fs/promises';
 import { type Canvas, createCanvas, ImageData } from '@napi-rs/canvas';
+import type { GeoTIFFImage } from 'geotiff';
 import { decodeImage } from '../../base/decode-image.ts';
 import { serveWorker } from '../../base/worker-call.ts';
-import { registerTiffDecoders } from '../../gis/raster/tiff-decoders.ts';
+import { registerTiffDecoders, type TiffDirectory } from '../../gis/raster/tiff-decoders.ts';
 import { boundedDecoder, checkBlockLayout, checkDirectories, checkImageSize } from '../../gis/raster/tiff-structure.ts';
 
 const MAX_SIDE = 320;
+const [BLACK_IS_ZERO, RGB] = [1, 2];
 
 function thumbnailCanvas(width: number, height: number): Canvas {
   const scale = Math.min(1, MAX_SIDE / Math.max(width, height));
@@ -30,6 +32,61 @@ async function checkTiffHeader(file: string): Promise<void> {
   }
 }
 
+/** Elevations, indices and reflectances; pictures have eight bits, and palettes and print colours their own reading. */
+function holdsMeasurements(image: GeoTIFFImage): boolean {
+  const { PhotometricInterpretation: meaning }: TiffDirectory = image.fileDirectory;
+  return image.getBitsPerSample() !== 8 && (meaning === BLACK_IS_ZERO || meaning === RGB);
+}
+
+/** Measured values have no fixed black and white, so the least and the greatest valid one take their places. */
+async function stretchedPixels(image: GeoTIFFImage, width: number, height: number): Promise<Uint8ClampedArray> {
+  const { PhotometricInterpretation: meaning }: TiffDirectory = image.fileDirectory;
+  const samples = meaning === RGB ? [0, 1, 2] : [0];
+  // Between neighbours, a missing value would bleed into the valid ones.
+  const size = { width, height, resampleMethod: 'nearest' };
+  const pool = await boundedDecoder(image);
+  const values = (await image.readRasters({ ...size, samples, pool, interleave: true })) as ArrayLike<number>;
+  const noData = image.getGDALNoData() ?? Number.NaN;
+  const missing = values instanceof Float32Array ? Math.fround(noData) : noData;
+  const isValid = (value: number) => Number.isFinite(value) && value !== missing;
+
+  let [least, greatest] = [Infinity, -Infinity];
+  for (let at = 0; at < values.length; at++) {
+    const value = values[at];
+    if (value === undefined || !isValid(value)) continue;
+    least = Math.min(least, value);
+    greatest = Math.max(greatest, value);
+  }
+  const shade = (value: number) => (greatest > least ? ((value - least) / (greatest - least)) * 255 : 128);
+  const pixels = new Uint8ClampedArray(width * height * 4);
+  for (let pixel = 0; pixel < width * height; pixel++) {
+    const channels = [0, 1, 2].map((channel) => values[pixel * samples.length + (samples[channel] ?? 0)] ?? Number.NaN);
+    if (channels.every(isValid)) pixels.set([...channels.map(shade), 255], pixel * 4);
+  }
+  return pixels;
+}
+
+async function picturePixels(image: GeoTIFFImage, width: number, height: number): Promise<Uint8ClampedArray> {
+  const samples = (await image.readRGB({
+    width,
+    height,
+    pool: await boundedDecoder(image),
+    interleave: true,
+    resampleMethod: 'bilinear',
+  })) as ArrayLike<number>;
+  const channels = Math.max(3, Math.round(samples.length / (width * height)));
+  const pixels = new Uint8ClampedArray(width * height * 4);
+  for (let pixel = 0; pixel < width * height; pixel++) {
+    const at = pixel * channels;
+    const red = samples[at] ?? 0;
+    pixels.set(
+      [red, samples[at + 1] ?? red, samples[at + 2] ?? red, channels > 3 ? (samples[at + 3] ?? 255) : 255],
+      pixel * 4,
+    );
+  }
+  return pixels;
+}
+
 async function drawTiff(file: string): Promise<Canvas> {
   await checkTiffHeader(file);
   await registerTiffDecoders();
@@ -40,23 +97,7 @@ async function drawTiff(file: string): Promise<Canvas> {
     checkBlockLayout(image);
     const canvas = thumbnailCanvas(image.getWidth(), image.getHeight());
     const { width, height } = canvas;
-    const samples = (await image.readRGB({
-      width,
-      height,
-      pool: await boundedDecoder(image),
-      interleave: true,
-      resampleMethod: 'bilinear',
-    })) as ArrayLike<number>;
-    const channels = Math.max(3, Math.round(samples.length / (width * height)));
-    const pixels = new Uint8ClampedArray(width * height * 4);
-    for (let pixel = 0; pixel < width * height; pixel++) {
-      const at = pixel * channels;
-      const red = samples[at] ?? 0;
-      pixels.set(
-        [red, samples[at + 1] ?? red, samples[at + 2] ?? red, channels > 3 ? (samples[at + 3] ?? 255) : 255],
-        pixel * 4,
-      );
-    }
+    const pixels = await (holdsMeasurements(image) ? stretchedPixels : picturePixels)(image, width, height);
     canvas.getContext('2d').putImageData(new ImageData(pixels, width, height), 0, 0);
     return canvas;
   } finally {

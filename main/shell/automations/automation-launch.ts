@@ -5,7 +5,7 @@ import { errorMessage } from '../../../contracts/errors.ts';
 import { iso } from '../../../contracts/schedule.ts';
 import { isActiveStatus, isTaskBusy, type Task } from '../../../contracts/task.ts';
 import { queueAgentTurn } from '../../agent/agent.ts';
-import { isFolder } from '../../base/is-folder.ts';
+import { requireProjectFolder } from '../../base/project-folder.ts';
 import { now } from '../../store/store.ts';
 import { configureTaskEnvironment } from '../environments/environment-changes.ts';
 import { demand } from '../requests/handlers.ts';
@@ -13,7 +13,6 @@ import { compactBeforeRun } from '../run-host/run-launch.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask } from '../task-lookup.ts';
 import { notifyAboutRun } from './automation-outcomes.ts';
-import { missingFolderMessage } from './automation-record.ts';
 import type { AutomationJob } from './automation-registry.ts';
 import { automationRunInstructions } from './run-instructions.ts';
 
@@ -24,11 +23,6 @@ interface Launch extends AutomationJob {
 
 export function canReceiveRuns(task: Task | undefined): task is Task {
   return task !== undefined && !task.collaboration && !task.archivedAt;
-}
-
-/** A run in a freshly created, empty folder would report that nothing has changed. */
-export async function requireProjectFolder(path: string): Promise<void> {
-  demand(await isFolder(path), missingFolderMessage(path));
 }
 
 function closeRun({ automationRegistry }: Shell, { run }: Launch, outcome: Partial<AutomationRun>) {

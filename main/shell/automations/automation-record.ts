@@ -23,14 +23,13 @@ import {
   oneOf,
   trimmedText,
 } from '../../../contracts/values.ts';
+import { missingFolderMessage } from '../../base/project-folder.ts';
 import { demand } from '../requests/handlers.ts';
 
 export const MAX_RUNS = 100;
 const MAX_PROJECT_NAME_LENGTH = 100;
 /** An occurrence of this very second still counts. */
 const GRACE_MS = 1000;
-
-export const missingFolderMessage = (path: string) => `项目文件夹不存在或不可读取：${path}`;
 
 export function folderName(path: string): string {
   return basename(path) || path;

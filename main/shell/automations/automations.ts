@@ -5,6 +5,7 @@ import { nothingDoneError } from '../../../contracts/errors.ts';
 import { systemTimeZone } from '../../../contracts/schedule.ts';
 import type { AgentToolServices } from '../../tools/agent-tools.ts';
 import type { Shell } from '../shell.ts';
+import { requireTask } from '../task-lookup.ts';
 import { unwaited } from '../unwaited.ts';
 import { runAutomationJobs } from './automation-launch.ts';
 
@@ -43,9 +44,12 @@ export async function deleteAutomation({ automationRegistry }: Shell, id: string
 }
 
 export function automationToolServices(shell: Shell, taskId: string, workspacePath: string): AgentToolServices {
-  const { automationRegistry } = shell;
+  const { automationRegistry, store } = shell;
+  const { mode, sourceWorkspacePath } = requireTask(store, taskId).environment;
+  // A task's worktree goes with its task, and the automation's reports would go with it.
+  const projectFolder = mode === 'worktree' ? sourceWorkspacePath : workspacePath;
   return {
-    automationContext: { taskId, workspacePath, timezone: systemTimeZone() },
+    automationContext: { taskId, workspacePath: projectFolder, timezone: systemTimeZone() },
     listAutomations: async () => automationRegistry.list(),
     saveAutomation: (input) => automationRegistry.save(input),
     setAutomationStatus: (id, status) => automationRegistry.setStatus(id, status),

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path';
 import { asList, asRecord, asText, isOneOf, isRecord } from '../../../contracts/values.ts';
-import { canReceiveRuns, requireProjectFolder } from '../automations/automation-launch.ts';
+import { requireProjectFolder } from '../../base/project-folder.ts';
+import { canReceiveRuns } from '../automations/automation-launch.ts';
 import { folderName } from '../automations/automation-record.ts';
 import { deleteAutomation, runAutomationNow } from '../automations/automations.ts';
 import type { Shell } from '../shell.ts';

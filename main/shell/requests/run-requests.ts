@@ -2,9 +2,8 @@ import type { RunInput } from '../../../contracts/run.ts';
 import { isTaskBusy, type Task } from '../../../contracts/task.ts';
 import { asText } from '../../../contracts/values.ts';
 import { runAgentTurn } from '../../agent/agent.ts';
-import { ensureTaskEnvironmentReady } from '../environment-guards.ts';
 import { projectContext } from '../run-host/run-context.ts';
-import { launchAgentRun, startNextFollowUp } from '../run-host/run-launch.ts';
+import { ensureTaskFolderReady, launchAgentRun, startNextFollowUp } from '../run-host/run-launch.ts';
 import { steerActiveRun } from '../run-host/steering-inbox.ts';
 import { baseAgentToolServices } from '../run-host/tool-services.ts';
 import type { Shell } from '../shell.ts';
@@ -15,7 +14,7 @@ const MAX_FOLLOW_UPS = 20;
 
 /** A turn outside the queue: it can't be stopped, and its events reach only the journal. */
 async function runDirectTurn(shell: Shell, { taskId, prompt, attachments }: RunInput): Promise<Task> {
-  await ensureTaskEnvironmentReady(shell, taskId);
+  await ensureTaskFolderReady(shell, taskId);
   const workspace = taskWorkspace(shell.store, taskId);
   const context = await projectContext(shell, workspace);
   const validated = await shell.attachments.validateAttachments(taskId, attachments);

@@ -1,14 +1,12 @@
 // Joins the run queue to the rest of the shell.
 
 import type { AgentEvent } from '../../../contracts/run.ts';
-import { requireProjectFolder } from '../automations/automation-launch.ts';
 import { noteAutomationRunStarted, settleAutomationRun } from '../automations/automation-outcomes.ts';
-import { ensureTaskEnvironmentReady } from '../environment-guards.ts';
 import type { Services } from '../services.ts';
 import type { Shell } from '../shell.ts';
 import { unwaited } from '../unwaited.ts';
 import { gatherRunContext } from './run-context.ts';
-import { startNextFollowUp } from './run-launch.ts';
+import { ensureTaskFolderReady, startNextFollowUp } from './run-launch.ts';
 import { RunQueue } from './run-queue.ts';
 import { agentToolServices } from './tool-services.ts';
 
@@ -25,12 +23,8 @@ export function createRunQueue({ store, runJournal }: Services, shell: () => She
     store,
     runJournal,
     emit: (event) => emitAgentEvent(shell(), event),
-    ensureEnvironmentReady: (taskId) => ensureTaskEnvironmentReady(shell(), taskId),
-    async gatherContext(run) {
-      // The disk may have gone while the run waited in the queue.
-      if (run.mode === 'scheduled') await requireProjectFolder(run.workspacePath);
-      return gatherRunContext(shell(), run);
-    },
+    ensureEnvironmentReady: (taskId) => ensureTaskFolderReady(shell(), taskId),
+    gatherContext: (run) => gatherRunContext(shell(), run),
     noteStarted: (taskId, run) => noteAutomationRunStarted(shell(), taskId, run),
     toolServices: (turn, sink, signal) => agentToolServices(shell(), { turn, sink, signal }),
     startNextFollowUp: (taskId) => startNextFollowUp(shell(), taskId),

@@ -1,12 +1,20 @@
 // How a prompt gets into the queue.
 
+import { errorMessage } from '../../../contracts/errors.ts';
 import type { QueueRunOptions, RunInput, StartedRun } from '../../../contracts/run.ts';
-import { isTaskBusy, type Task } from '../../../contracts/task.ts';
+import { type FollowUpMessage, isTaskBusy, type Task } from '../../../contracts/task.ts';
 import { compactTaskContext, inspectTaskContext, queueAgentTurn } from '../../agent/agent.ts';
+import { requireProjectFolder } from '../../base/project-folder.ts';
 import { ensureTaskEnvironmentReady } from '../environment-guards.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask, taskWorkspace } from '../task-lookup.ts';
 import { projectContext } from './run-context.ts';
+
+/** Asked again when the run's turn comes: the disk may have gone while it waited. */
+export async function ensureTaskFolderReady(shell: Shell, taskId: string): Promise<void> {
+  await ensureTaskEnvironmentReady(shell, taskId);
+  await requireProjectFolder(taskWorkspace(shell.store, taskId));
+}
 
 /** Compacts a context that is near its budget, if the task allows it. */
 export async function compactBeforeRun(shell: Shell, taskId: string, prompt: string): Promise<void> {
@@ -31,7 +39,7 @@ export async function launchAgentRun(
 ): Promise<StartedRun> {
   const { store, runs } = shell;
   const { taskId, prompt } = input;
-  await ensureTaskEnvironmentReady(shell, taskId);
+  await ensureTaskFolderReady(shell, taskId);
   if (runs.runningTasks.has(taskId)) throw new Error('该任务正在运行，请先停止当前执行。');
   if (shell.contextCompactions.has(taskId)) throw new Error('该任务正在压缩上下文；请等待完成或先停止压缩。');
   if (!retry) await compactBeforeRun(shell, taskId, prompt);
@@ -41,6 +49,15 @@ export async function launchAgentRun(
   return started;
 }
 
+/** The queue shows why a message that was due still waits. */
+async function noteStartError({ store, windows }: Shell, taskId: string, messageId: string, error: unknown) {
+  const task = await store.updateTask(taskId, ({ pendingMessages }) => {
+    const message = pendingMessages?.find(({ id }) => id === messageId);
+    if (message) message.startError = errorMessage(error);
+  });
+  windows.broadcast('agentEvent', { type: 'snapshot', runId: messageId, taskId, task });
+}
+
 /** Starts the first follow-up, whether or not the task's queue is paused. */
 export async function startNextFollowUp(shell: Shell, taskId: string): Promise<Task> {
   const { store, runs } = shell;
@@ -48,11 +65,23 @@ export async function startNextFollowUp(shell: Shell, taskId: string): Promise<T
   if (isTaskBusy(task)) throw new Error('当前轮次仍在执行，后续消息会在结束后自动发送。');
   const next = task.pendingMessages?.[0];
   if (!next || runs.isClosed) return task;
-  await ensureTaskEnvironmentReady(shell, taskId);
-  const attachments = await shell.attachments.validateAttachments(taskId, next.attachments);
-  // The user may have edited or deleted the message during the checks.
+  let started: Task | undefined;
+  try {
+    started = await startFollowUp(shell, taskId, next);
+  } catch (error) {
+    await noteStartError(shell, taskId, next.id, error);
+    throw error;
+  }
+  return started ?? startNextFollowUp(shell, taskId);
+}
+
+/** Nothing when another message has come first during the checks. */
+async function startFollowUp(shell: Shell, taskId: string, next: FollowUpMessage): Promise<Task | undefined> {
+  const { store, runs, attachments: intake } = shell;
+  await ensureTaskFolderReady(shell, taskId);
+  const attachments = await intake.currentAttachments(taskId, next.attachments);
   const current = requireTask(store, taskId).pendingMessages?.[0];
-  if (current?.id !== next.id) return startNextFollowUp(shell, taskId);
+  if (current?.id !== next.id) return undefined;
   const started = await queueAgentTurn(store, taskId, current.prompt, attachments, false, { followUpId: current.id });
   runs.announce(started.runId, started.task);
   return started.task;

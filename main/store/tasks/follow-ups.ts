@@ -44,6 +44,7 @@ export function updateFollowUp(task: Task, followUpId: string, text: string): vo
   const { followUp } = locate(task, followUpId);
   followUp.prompt = checkedPrompt(text);
   followUp.updatedAt = now();
+  delete followUp.startError;
 }
 
 export function moveFollowUp(task: Task, followUpId: string, direction: -1 | 1): void {

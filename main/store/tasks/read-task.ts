@@ -134,6 +134,7 @@ function readFollowUp(stored: JsonObject, taskUpdatedAt: string): FollowUpMessag
     updatedAt: filledText(stored.updatedAt) ?? createdAt,
     steeringRunId: filledText(stored.steeringRunId),
     steeringQueuedAt: filledText(stored.steeringQueuedAt),
+    startError: filledText(stored.startError),
   });
 }
 

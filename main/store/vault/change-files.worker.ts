@@ -15,6 +15,7 @@ import {
   createFolder,
   deviceFolder,
   listChangeFiles,
+  removeLeftovers,
   SHARED_FILE_MODE,
   writeJsonAtomic,
 } from './vault-files.ts';
@@ -59,6 +60,12 @@ function* recordText({ payload, ...record }: VaultChangeRecord<VaultSnapshot>): 
   yield closing;
 }
 
+/** The newest snapshot is found by its time, so a clock that was ahead once must not outdate all later ones. */
+function timeAfter(files: ChangeFile[]): string {
+  const times = files.map(({ writtenAt }) => Date.parse(writtenAt ?? '') + 1).filter(Number.isFinite);
+  return new Date(times.reduce((latest, time) => Math.max(latest, time), Date.now())).toISOString();
+}
+
 async function openChangeFile(file: ChangeFile, vaultId: string, key: Uint8Array) {
   try {
     return decryptPayload(JSON.parse(await readFile(file.path, 'utf8')), key, { ...file, vaultId });
@@ -82,11 +89,21 @@ async function takeLongLists(payload: unknown): Promise<Record<string, PackedLis
 }
 
 const functions = {
-  async writeChangeFile({ vaultFolder, key, record }: VaultAccess & { record: VaultChangeRecord<VaultSnapshot> }) {
-    const { vaultId, device, sequence, createdAt } = record;
-    const envelope = encryptPayload(recordText(record), key, { vaultId, deviceId: device.id, sequence });
+  async writeChangeFile({
+    vaultFolder,
+    key,
+    record,
+  }: VaultAccess & { record: Omit<VaultChangeRecord<VaultSnapshot>, 'createdAt'> }) {
+    const { vaultId, device, sequence } = record;
     const folder = deviceFolder(vaultFolder, device.id);
     await createFolder(folder);
+    await removeLeftovers(folder);
+    const createdAt = timeAfter((await listChangeFiles(vaultFolder)).files);
+    const envelope = encryptPayload(recordText({ ...record, createdAt }), key, {
+      vaultId,
+      deviceId: device.id,
+      sequence,
+    });
     await writeJsonAtomic(join(folder, changeFileName(sequence, createdAt)), envelope, SHARED_FILE_MODE);
   },
 

@@ -21,6 +21,8 @@ export interface VaultConfig {
   vaultPath?: string;
   lastSyncAt?: string;
   lastError?: string;
+  /** The tasks that were synced are no longer in the store, so a snapshot of it would bury the good ones. */
+  hasLostData?: boolean;
 }
 
 export function normalizeSelection(value: unknown): VaultSyncSelection {

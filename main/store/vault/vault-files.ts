@@ -65,6 +65,12 @@ export async function listChangeFiles(vaultFolder: string): Promise<{ files: Cha
   return { files: files.filter(({ sequence }) => sequence >= 1), hasEntries: devices.length > 0 };
 }
 
+/** What a sync that was cut short has left behind. */
+export async function removeLeftovers(folder: string): Promise<void> {
+  const leftovers = (await entriesOf(folder)).filter((entry) => entry.isFile() && entry.name.endsWith('.tmp'));
+  for (const { name } of leftovers) await rm(join(folder, name), { force: true });
+}
+
 async function flushFolder(path: string): Promise<void> {
   // Windows and some network file systems can't open or flush a folder.
   const folder = await open(path, 'r').catch(() => undefined);

@@ -48,7 +48,7 @@ function RunItem({ run, continuesTask }: { run: AutomationRun; continuesTask: bo
         {outcome && <p className={classNames('automation-outcome', run.status === 'failed' && 'danger')}>{outcome}</p>}
       </div>
       {taskId && (
-        <TextButton className="small" onClick={() => shell.openTask(taskId)}>
+        <TextButton className="small" onClick={() => void shell.revealTask(taskId, shell.openTask)}>
           打开任务
         </TextButton>
       )}

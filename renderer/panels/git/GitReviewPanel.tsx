@@ -31,9 +31,13 @@ function ScopeBody({
 }: GitReviewProps & { snapshot?: GitReviewSnapshot; actions: GitActions }) {
   if (!snapshot) return <Notice tone="busy">正在读取真实 Git 状态</Notice>;
   if (!snapshot.isRepository || snapshot.error) {
-    const title = snapshot.error || '当前任务工作区不是 Git 仓库';
+    const { error = '' } = snapshot;
+    // Of several lines, some are a command to copy.
+    const isLongError = error.includes('\n');
+    const title = isLongError ? '无法读取 Git 仓库' : error || '当前任务工作区不是 Git 仓库';
     return (
       <EmptyState icon={GitBranchIcon} title={title} text="仍可在“Quillfen 记录”中审核智能体产生的文件事务。">
+        {isLongError && <pre className="code">{error}</pre>}
         <TextButton onClick={onShowRecords}>查看 Quillfen 记录</TextButton>
       </EmptyState>
     );

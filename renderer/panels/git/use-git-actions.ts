@@ -1,6 +1,8 @@
 import { useState } from 'react';
 import { MAX_ACTION_FILES } from '../../../contracts/git.ts';
 import type { Task } from '../../../contracts/task.ts';
+import { distinct } from '../../../contracts/values.ts';
+import { failureText } from '../../kit/kit.ts';
 import { useShell } from '../../shell/shell-context.ts';
 import { useRequestFamily } from '../../task/request-family.ts';
 import { inSlices } from '../pieces/pieces.ts';
@@ -37,9 +39,19 @@ export function useGitActions({ id: taskId }: Task, inspection: GitInspection) {
 
   const actOnFiles = (action: FileAction, paths: string[]) =>
     perform(action, 'Git 操作失败', async () => {
+      const failures: string[] = [];
       // What is discarded is checked as a whole before the first file goes, so it is never split.
       for (const group of action === 'discard' ? [paths] : inSlices(paths, MAX_ACTION_FILES)) {
-        inspection.replace(await requests[fileActions[action].request]({ taskId, paths: group }));
+        try {
+          inspection.replace(await requests[fileActions[action].request]({ taskId, paths: group }));
+        } catch (error) {
+          failures.push(failureText(error, 'Git 操作失败'));
+        }
+      }
+      if (failures.length > 0) {
+        // Part of the choice may have gone through.
+        inspection.load();
+        throw new Error(distinct(failures).join('\n'));
       }
       return fileActions[action].done(paths.length);
     });

@@ -16,7 +16,8 @@ type KeyActions = Record<string, (() => void) | undefined>;
 function handleKey(event: KeyboardEvent, actions: KeyActions): void {
   if (isComposing(event) || event.altKey) return;
   const action = actions[event.ctrlKey || event.metaKey ? `Ctrl+${event.key.toUpperCase()}` : event.key];
-  if (!action) return;
+  // The key that has started a program may still be down, and must not answer its first question.
+  if (!action || (event.key === 'Enter' && event.repeat)) return;
   event.preventDefault();
   event.stopPropagation();
   action();
@@ -65,7 +66,7 @@ export function TerminalPanel({ task }: { task: Task }) {
     terminal.send(input, () => setInput((now) => (now.startsWith(input) ? now.slice(input.length) : now)));
   const outputKeys = { 'Ctrl+L': terminal.clear };
   const inputKeys: KeyActions = busy
-    ? { ...outputKeys, 'Ctrl+C': terminal.interrupt, Enter: command ? sendInput : undefined }
+    ? { ...outputKeys, 'Ctrl+C': terminal.interrupt, Enter: sendInput }
     : {
         ...outputKeys,
         ArrowUp: browse(-1),
@@ -114,9 +115,7 @@ export function TerminalPanel({ task }: { task: Task }) {
           disabled={busy}
           onConfirm={runCommand}
           onClose={() => setConfirming(false)}
-          onKeyDown={(event) =>
-            event.target === event.currentTarget && !event.repeat && handleKey(event, { Enter: runCommand })
-          }
+          onKeyDown={(event) => event.target === event.currentTarget && handleKey(event, { Enter: runCommand })}
         >
           <pre className="code">{input}</pre>
           <p>命令将在此任务的持久终端会话中执行，会保留当前目录与环境变量，并把实时输出同时提供给 Quillfen。</p>

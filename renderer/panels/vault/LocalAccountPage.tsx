@@ -2,7 +2,7 @@ import '../settings/settings.css';
 import './vault.css';
 
 import { ArrowLeftIcon, UserCircleIcon } from '@phosphor-icons/react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { isComposing, useLayerFocus, vaultStatusLine } from '../../kit/kit.ts';
 import { useShell, useShellState } from '../../shell/shell-context.ts';
 import { Avatar } from '../../shell/sidebar/AccountPopover.tsx';
@@ -48,6 +48,7 @@ export function LocalAccountPage() {
   const shell = useShell();
   const vault = useShellState((state) => state.vault);
   const actions = useVaultActions();
+  const [isRestoring, setRestoring] = useState(false);
   const page = useRef<HTMLDivElement>(null);
   useLayerFocus(page);
   useEscapeFirst(shell.closeAccount);
@@ -82,10 +83,15 @@ export function LocalAccountPage() {
             <p className="hint">无需 Quillfen 服务器；数据由你的电脑和自选介质保存。</p>
           </header>
           <div className="form">
-            {vault.identity ? (
-              <VaultAccount vault={vault} identity={vault.identity} actions={actions} />
+            {vault.identity && !isRestoring ? (
+              <VaultAccount
+                vault={vault}
+                identity={vault.identity}
+                actions={actions}
+                onRestore={() => setRestoring(true)}
+              />
             ) : (
-              <VaultOnboarding actions={actions} />
+              <VaultOnboarding actions={actions} onLeave={vault.identity && (() => setRestoring(false))} />
             )}
           </div>
         </div>

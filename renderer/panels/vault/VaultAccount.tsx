@@ -126,7 +126,8 @@ function Medium({ vault, actions }: SectionProps) {
   );
 }
 
-function Recovery({ actions: { busy, recoveryKey, showRecoveryKey } }: { actions: VaultActions }) {
+function Recovery({ actions, onRestore }: { actions: VaultActions; onRestore: () => void }) {
+  const { busy, recoveryKey, showRecoveryKey } = actions;
   const shell = useShell();
   const copyKey = () =>
     void shell.attempt('复制失败', async () => {
@@ -138,10 +139,15 @@ function Recovery({ actions: { busy, recoveryKey, showRecoveryKey } }: { actions
       title="加密与恢复"
       hint="恢复密钥可用于后续连接新设备，请离线妥善保管。"
       action={
-        <TextButton disabled={busy !== undefined} onClick={showRecoveryKey}>
-          {busy === 'recovery' ? <Spinner /> : <KeyIcon />}
-          显示恢复密钥
-        </TextButton>
+        <>
+          <TextButton disabled={busy !== undefined} onClick={onRestore}>
+            从加密空间恢复
+          </TextButton>
+          <TextButton disabled={busy !== undefined} onClick={showRecoveryKey}>
+            {busy === 'recovery' ? <Spinner /> : <KeyIcon />}
+            显示恢复密钥
+          </TextButton>
+        </>
       }
     >
       {recoveryKey && (
@@ -157,7 +163,12 @@ function Recovery({ actions: { busy, recoveryKey, showRecoveryKey } }: { actions
   );
 }
 
-export function VaultAccount({ vault, identity, actions }: SectionProps & { identity: LocalIdentity }) {
+interface VaultAccountProps extends SectionProps {
+  identity: LocalIdentity;
+  onRestore: () => void;
+}
+
+export function VaultAccount({ vault, identity, actions, onRestore }: VaultAccountProps) {
   return (
     <div>
       <Overview vault={vault} identity={identity} actions={actions} />
@@ -177,7 +188,7 @@ export function VaultAccount({ vault, identity, actions }: SectionProps & { iden
           <span className="sign good">当前设备</span>
         </p>
       </SettingGroup>
-      <Recovery actions={actions} />
+      <Recovery actions={actions} onRestore={onRestore} />
       <SettingGroup
         title="未勾选内容始终留在本机"
         hint={

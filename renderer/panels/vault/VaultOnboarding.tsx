@@ -24,9 +24,15 @@ const modes = {
   },
 } as const;
 
+interface VaultOnboardingProps {
+  actions: VaultActions;
+  /** Given when there is an identity already: then only a restore is offered, and the way back. */
+  onLeave?: () => void;
+}
+
 /** Without an identity there are two ways on: a new one, or that of an existing vault. */
-export function VaultOnboarding({ actions }: { actions: VaultActions }) {
-  const [mode, setMode] = useState<keyof typeof modes>('create');
+export function VaultOnboarding({ actions, onLeave }: VaultOnboardingProps) {
+  const [mode, setMode] = useState<keyof typeof modes>(onLeave ? 'restore' : 'create');
   const [typed, setTyped] = useState({ create: '', restore: '' });
   const { title, hint, label, field, submit, other } = modes[mode];
   const isBusy = actions.busy !== undefined;
@@ -36,7 +42,8 @@ export function VaultOnboarding({ actions }: { actions: VaultActions }) {
     actions[mode](typed[mode]);
   };
   const switchMode = () => {
-    setMode(other.mode);
+    if (onLeave) onLeave();
+    else setMode(other.mode);
     actions.setError('');
   };
 
@@ -62,7 +69,7 @@ export function VaultOnboarding({ actions }: { actions: VaultActions }) {
       <Notice tone="danger">{actions.error}</Notice>
       <footer>
         <button type="button" className="link" disabled={isBusy} onClick={switchMode}>
-          {other.link}
+          {onLeave ? '返回本地身份' : other.link}
         </button>
         <TextButton type="submit" className="primary large" disabled={isBusy || !typed[mode].trim()}>
           {isBusy && <Spinner />}

@@ -68,7 +68,7 @@ function useRows(mode: PaletteMode, input: string): { rows: Row[]; busy: boolean
   const { results, busy } = useTaskSearch(useShellState(selectTaskLists).topLevel, mode === 'tasks' ? input : '');
 
   if (mode === 'tasks') {
-    const open = (taskId: string) => shell.goToTask(taskId, { palette: undefined });
+    const open = (taskId: string) => void shell.revealTask(taskId, (id) => shell.goToTask(id, { palette: undefined }));
     return {
       rows: results.map((result) => ({
         key: result.taskId,
