@@ -6,8 +6,8 @@ import { join } from 'node:path';
 import { root } from './setup/commands.mjs';
 
 const TABLE = join(root, 'main/gis/vector/epsg.generated.json');
-/** Its definition lands 13 km from where PROJ puts it. */
-const MISPLACED_CODE = '4087';
+/** Their definitions land between 5 m and 13 km from where PROJ puts them. */
+const MISPLACED_CODES = ['4087', '6310', '6311', '6989', '6990', '6991'];
 
 /**
  * Any other datum needs a shift that its code alone doesn't settle, and geocentric coordinates need heights.
@@ -25,7 +25,7 @@ function isSettledByItsCode(definition) {
 /** @type {Record<string, { proj4: string | null }>} */
 const index = JSON.parse(readFileSync(createRequire(import.meta.url).resolve('epsg-index/all.json'), 'utf8'));
 const rows = Object.entries(index).flatMap(([code, { proj4 }]) =>
-  proj4 && isSettledByItsCode(proj4) && code !== MISPLACED_CODE
+  proj4 && isSettledByItsCode(proj4) && !MISPLACED_CODES.includes(code)
     ? [[`EPSG:${code}`, proj4.replace(/ \+(no_defs|type=crs)/g, '')]]
     : [],
 );

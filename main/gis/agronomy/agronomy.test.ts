@@ -127,6 +127,7 @@ describe('block design', () => {
     [{ blocks: 2.5 }, 'blocks 必须是整数。'],
     [{ seed: 7 }, '随机化必须提供 1–200 字符的可复现 seed。'],
     [{ geoJsonPath: 'plan.geojson' }, '生成 GeoJSON 必须提供使用米制投影坐标系的 origin。'],
+    [{ origin: { ...origin, x: 114.2, y: 35 } }, '不能直接在经纬度坐标系中生成'],
   ])('refuses %j', async (more, message) => {
     await expect(design(more)).rejects.toThrow(message);
   });

@@ -4,6 +4,7 @@ import { asRecord, asText, type JsonObject, trimmedText } from '../../../contrac
 import { isAbsent, listWithin, nonBlankText } from '../frame/arguments.ts';
 import { isRecognizedGeographic, isWebMercator } from '../frame/crs.ts';
 import { hasExtension } from '../frame/paths.ts';
+import { areDegreesInMetres } from '../vector/contradicted-crs.ts';
 import { finite } from './numbers.ts';
 
 const MAX_TREATMENTS = 100;
@@ -17,6 +18,7 @@ const MAX_ALLEY_METRES = 1000;
 const MAX_ROTATION_DEGREES = 3600;
 const MAX_ORIGIN_METRES = 1e9;
 const GEOGRAPHIC_SPELLINGS = /^(EPSG:)?(4326|4490)$|CRS\s*:?\s*84/i;
+const GEOGRAPHIC_ORIGIN = '试验小区尺寸以米计算，不能直接在经纬度坐标系中生成；请提供米制投影坐标系原点。';
 const UNTITLED = '随机区组设计必须填写试验标题和区组控制因素。';
 
 export type TrialPlan = ReturnType<typeof readTrialPlan>;
@@ -66,11 +68,13 @@ function projectedOrigin(value: unknown) {
   const crs = nonBlankText(fields.crs, '提供空间原点时必须填写投影坐标参考系 crs。').trim();
   // Web Mercator's metres aren't the field's either: at 35° N a plot of 10 would measure 8.2.
   if (GEOGRAPHIC_SPELLINGS.test(crs) || isRecognizedGeographic(crs) || isWebMercator(crs)) {
-    throw new Error('试验小区尺寸以米计算，不能直接在经纬度坐标系中生成；请提供米制投影坐标系原点。');
+    throw new Error(GEOGRAPHIC_ORIGIN);
   }
   if (fields.coordinateUnit !== 'm') throw new Error("空间原点必须明确使用 coordinateUnit='m' 的米制投影坐标。");
   const coordinate = (axis: string) => finite(fields[axis], `origin.${axis}`, -MAX_ORIGIN_METRES, MAX_ORIGIN_METRES);
-  return { x: coordinate('x'), y: coordinate('y'), crs };
+  const [x, y] = [coordinate('x'), coordinate('y')];
+  if (areDegreesInMetres(crs, [x, y])) throw new Error(GEOGRAPHIC_ORIGIN);
+  return { x, y, crs };
 }
 
 export function readTrialPlan(args: JsonObject) {

@@ -5,6 +5,8 @@ import { asText, type JsonObject } from '../../../contracts/values.ts';
 const WEB_MERCATOR = new Set(['EPSG:3857', 'EPSG:3785', 'EPSG:900913', 'GOOGLE']);
 const RECOGNIZED_GEOGRAPHIC = new Set(['EPSG:4326', 'WGS84', 'OGC:CRS84', 'CRS84', 'EPSG:4490']);
 const MAX_CRS_CHARS = 200;
+/** Also as layers name their own: urn:ogc:def:crs:EPSG::4547. */
+const EPSG_CODE = /\bEPSG:[\d.:]*\d$/;
 
 export const SQUARE_METRES_PER_HECTARE = 10_000;
 
@@ -34,6 +36,10 @@ export function isWebMercator(crs: string): boolean {
 
 export function isRecognizedGeographic(crs: string): boolean {
   return RECOGNIZED_GEOGRAPHIC.has(normalizedCrs(crs));
+}
+
+export function hasEpsgCode(crs: string): boolean {
+  return EPSG_CODE.test(normalizedCrs(crs));
 }
 
 export function isUsableCrsText(crs: string): boolean {

@@ -18,6 +18,11 @@ export interface RasterAffine {
   source: 'ModelTransformation' | 'ModelPixelScale+ModelTiepoint';
 }
 
+export interface PlacedGrid {
+  directory: TiffDirectory;
+  pixelIsArea: boolean;
+}
+
 /** The right and bottom edges are exclusive. */
 export type PixelWindow = [left: number, top: number, right: number, bottom: number];
 
@@ -35,9 +40,15 @@ function coefficientsOf({ ModelTransformation: matrix, ModelPixelScale: scale, M
   return { a, b: 0, c: at(3) - at(0) * a, d: 0, e, f: at(4) - at(1) * e };
 }
 
-/** The same for PixelIsPoint rasters: they get no half-pixel shift. */
-export function rasterAffine(directory: TiffDirectory): RasterAffine {
-  const coefficients = coefficientsOf(directory);
+/** The tags of a PixelIsPoint raster place the pixels' centres, half a pixel inside their corners. */
+function cornerCoefficients({ directory, pixelIsArea }: PlacedGrid) {
+  const tied = coefficientsOf(directory);
+  if (pixelIsArea) return tied;
+  return { ...tied, c: tied.c - (tied.a + tied.b) / 2, f: tied.f - (tied.d + tied.e) / 2 };
+}
+
+export function rasterAffine(grid: PlacedGrid): RasterAffine {
+  const coefficients = cornerCoefficients(grid);
   const determinant = coefficients.a * coefficients.e - coefficients.b * coefficients.d;
   const pixelArea = Math.abs(determinant);
   if (![...Object.values(coefficients), determinant].every(Number.isFinite) || pixelArea < MIN_DETERMINANT) {
@@ -45,7 +56,7 @@ export function rasterAffine(directory: TiffDirectory): RasterAffine {
       'GeoTIFF 缺少可逆的 ModelTransformation，或 ModelPixelScale/ModelTiepoint；无法可靠建立像元—地图坐标关系。',
     );
   }
-  const source = directory.ModelTransformation ? 'ModelTransformation' : 'ModelPixelScale+ModelTiepoint';
+  const source = grid.directory.ModelTransformation ? 'ModelTransformation' : 'ModelPixelScale+ModelTiepoint';
   return { ...coefficients, determinant, pixelArea, source };
 }
 

@@ -16,8 +16,9 @@ export interface CommonGrid {
   pixelIsArea: boolean;
 }
 
-export function commonGridOf({ width, height, pixels, directory, crs, pixelIsArea }: Raster): CommonGrid {
-  return { width, height, pixels, affine: rasterAffine(directory), embeddedCrs: crs, pixelIsArea };
+export function commonGridOf(raster: Raster): CommonGrid {
+  const { width, height, pixels, crs, pixelIsArea } = raster;
+  return { width, height, pixels, affine: rasterAffine(raster), embeddedCrs: crs, pixelIsArea };
 }
 
 /** The members with which the georeference of a report begins. */
@@ -50,7 +51,10 @@ export function assertSameRasterGrid(grid: CommonGrid, raster: Raster, sourceCrs
       `${label} 为 ${raster.width} × ${raster.height}，与共同网格 ${grid.width} × ${grid.height} 不一致；本工具不静默重采样。`,
     );
   }
-  const affine = rasterAffine(raster.directory);
+  // Before the transforms, which differ by half a pixel then.
+  if (raster.pixelIsArea !== grid.pixelIsArea)
+    throw new Error(`${label} 的 PixelIsArea/PixelIsPoint 语义与共同网格不一致。`);
+  const affine = rasterAffine(raster);
   const key = (['a', 'b', 'c', 'd', 'e', 'f'] as const).find(
     (name) => !approximatelyEqual(affine[name], grid.affine[name]),
   );
@@ -60,7 +64,5 @@ export function assertSameRasterGrid(grid: CommonGrid, raster: Raster, sourceCrs
   if (raster.crs && grid.embeddedCrs && raster.crs !== grid.embeddedCrs) {
     throw new Error(`${label} 的内嵌 CRS（${raster.crs}）与共同网格（${grid.embeddedCrs}）不一致。`);
   }
-  if (raster.pixelIsArea !== grid.pixelIsArea)
-    throw new Error(`${label} 的 PixelIsArea/PixelIsPoint 语义与共同网格不一致。`);
   return warnings;
 }

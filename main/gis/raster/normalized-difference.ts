@@ -9,6 +9,7 @@ import type { StopSignal } from '../frame/stop-signal.ts';
 import { createFloat32Tiff, type Float32Tiff, outputNoDataOutside } from './float32-tiff.ts';
 import { type Raster, type RowBlock, withRaster } from './raster.ts';
 import { assertSourceUnchanged, identifyRaster, sourceMembers } from './source.ts';
+import { type Calibration, calibrationWarning, statedCalibration } from './stated-calibration.ts';
 
 const MIN_DENOMINATOR = 1e-12;
 const UNNAMED = '必须明确指数名称和两个波段的物理含义，不能仅凭波段序号猜测。';
@@ -22,6 +23,17 @@ function readOperand(raster: Raster, args: JsonObject, role: 'numerator' | 'deno
     scale: finiteParameter(args[`${role}Scale`], 1, `${role}Scale`),
     offset: finiteParameter(args[`${role}Offset`], 0, `${role}Offset`),
   };
+}
+
+/** One scale for both bands cancels out of the quotient. */
+function leavesIndexAsItIs([first, second]: Calibration[]): boolean {
+  return first?.scale === second?.scale && first?.offset === 0 && second?.offset === 0;
+}
+
+function calibrationWarnings(raster: Raster, operands: Operand[]) {
+  const stated = operands.map(({ band }) => statedCalibration(raster, band) ?? { scale: 1, offset: 0 });
+  if (leavesIndexAsItIs(operands) && leavesIndexAsItIs(stated)) return [];
+  return operands.map((operand) => calibrationWarning(raster, operand));
 }
 
 /** The index raster, filled block by block. */
@@ -106,6 +118,7 @@ export async function calculateNormalizedDifference(root: string, args: JsonObje
     statistics: stats.completed(),
     quality: { zeroDenominatorPixels, outsideExpectedRangePixels, percentileSampleCount: stats.sample.count },
     warnings: warningsOf(
+      ...calibrationWarnings(raster, [numerator, denominator]),
       outsideExpectedRangePixels > 0 &&
         `${outsideExpectedRangePixels} 个像元超出常见 [-1, 1] 范围；未静默截断，请核查缩放、偏移、负反射率或输入物理量。`,
       '输出 GeoTIFF 当前为未压缩 Float32；后续可在 QGIS/GDAL 中转换为 DEFLATE/ZSTD COG。',

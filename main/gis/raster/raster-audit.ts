@@ -7,14 +7,16 @@ import { reportHead, warningsOf } from '../frame/report.ts';
 import { PixelStats } from '../frame/statistics.ts';
 import type { StopSignal } from '../frame/stop-signal.ts';
 import type { PixelWindow } from './affine.ts';
+import { gdalItems } from './gdal-metadata.ts';
 import { type Raster, withRaster } from './raster.ts';
 import { assertSourceUnchanged, identifyRaster } from './source.ts';
 import {
   datedSourceMembers,
+  extentOf,
   hasWebMercatorCrs,
   metricPixelArea,
+  originOf,
   resolutionOf,
-  safeGeoValue,
 } from './stated-georeference.ts';
 
 const MIN_STATS_SAMPLES = 10_000;
@@ -52,6 +54,12 @@ function sampleGridOf({ width, height, pixels }: Raster, maxSamplePixels: unknow
   return { columns, rows, isApproximate: columns.length < width || rows.length < height };
 }
 
+/** Without the statistics of an earlier program, which may describe other values. */
+function bandItems(raster: Raster, band: number) {
+  const items = Object.entries(gdalItems(raster, band));
+  return Object.fromEntries(items.filter(([name]) => !name.startsWith('STATISTICS_')));
+}
+
 async function reportBand(raster: Raster, band: number, { columns, rows, isApproximate }: SampleGrid) {
   const cells = columns.length * rows.length;
   const stats = new PixelStats(cells, cells);
@@ -71,6 +79,7 @@ async function reportBand(raster: Raster, band: number, { columns, rows, isAppro
     sampledHeight: rows.length,
     approximate: isApproximate,
     ...stats.completed(),
+    gdalMetadata: bandItems(raster, band),
   };
 }
 
@@ -82,7 +91,6 @@ async function auditRaster(raster: Raster, args: JsonObject) {
   for (const band of selected) bands.push(await reportBand(raster, band, sample));
   await assertSourceUnchanged(raster.source);
 
-  const gdalMetadata: object | null = image.getGDALMetadata();
   return {
     ...reportHead('GeoTIFF audit'),
     source: datedSourceMembers(raster.source),
@@ -99,14 +107,14 @@ async function auditRaster(raster: Raster, args: JsonObject) {
     georeference: {
       crs: raster.crs,
       geoKeys: raster.geoKeys,
-      origin: safeGeoValue(() => image.getOrigin()),
+      origin: originOf(raster),
       resolution: resolutionOf(raster),
-      bbox: safeGeoValue(() => image.getBoundingBox()),
+      bbox: extentOf(raster),
       pixelIsArea: raster.pixelIsArea,
       pixelAreaSquareMetres: metricPixelArea(raster),
     },
     bands,
-    gdalMetadata,
+    gdalMetadata: raster.directory.GDAL_METADATA ? gdalItems(raster) : null,
     warnings: warningsOf(
       !raster.crs && 'GeoTIFF 未提供可直接识别的 EPSG CRS；未猜测坐标系。',
       hasWebMercatorCrs(raster) && 'EPSG:3857 仅用于显示，不应用于像元面积、地块面积或距离决策。',

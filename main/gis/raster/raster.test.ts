@@ -10,6 +10,7 @@ import {
   gdalFigures,
   gridOf,
   layerOf,
+  LOCAL_SPACE,
   MAP_OUTPUTS,
   propertiesOf,
   rasterOf,
@@ -77,6 +78,25 @@ describe('audit', () => {
         { band: 1, missingCount: 1 },
       ],
       warnings: [],
+    });
+  });
+
+  test('names each band, its unit and its calibration as GDAL does', async () => {
+    const args = { ...INSPECTION, inputPath: 'reflectance.tif' };
+    const { report } = await analyzeGeoTiff(temporaryFolder(farmFiles()), args);
+    const [red, infrared] = report.bands.map(({ gdalMetadata }) => gdalMetadata);
+    expect(red).toMatchObject({ DESCRIPTION: '红 < 700 nm', UNITTYPE: '反射率' });
+    expect(infrared?.DESCRIPTION).toBe('近红外');
+    expect([red?.SCALE, red?.OFFSET].map(Number)).toEqual([0.0001, -0.1]);
+  });
+
+  test('places a raster of points where GDAL does', async () => {
+    const args = { ...INSPECTION, inputPath: 'dem-points.tif' };
+    const { georeference } = (await analyzeGeoTiff(temporaryFolder(farmFiles()), args)).report;
+    expect(georeference).toMatchObject({
+      origin: [520_000, 3_880_000, 0],
+      bbox: [520_000, 3_879_700, 520_400, 3_880_000],
+      pixelIsArea: false,
     });
   });
 
@@ -179,22 +199,30 @@ describe('zonal statistics', () => {
     valueUnit: 'm',
   };
 
-  test('agree with GDAL, also around a hole and a no-data value that 32 bits round', async () => {
-    const root = temporaryFolder(farmFiles());
-    const { summary } = await summarizeRasterByPolygons(root, args);
-    const expected = gdalFigures.zones.map(({ validCount, ...figures }) =>
-      near({ validPixels: validCount, ...figures }, 9),
-    );
-    expect(summary.zones).toMatchObject(expected);
-    expect(propertiesOf(root)[1]).toMatchObject({ plot: '东田', _vesk_nodata_px: 1, _vesk_area_ha: 3.59 });
-  });
+  test.each(['dem.tif', 'dem-points.tif'])(
+    'of %s agree with GDAL around holes and missing values',
+    async (rasterPath) => {
+      const root = temporaryFolder(farmFiles());
+      const { summary } = await summarizeRasterByPolygons(root, { ...args, rasterPath });
+      const expected = gdalFigures.zones.map(({ validCount, ...figures }) =>
+        near({ validPixels: validCount, ...figures }, 9),
+      );
+      expect(summary.zones).toMatchObject(expected);
+      expect(propertiesOf(root)[1]).toMatchObject({ plot: '东田', _vesk_nodata_px: 1, _vesk_area_ha: 3.59 });
+    },
+  );
 
   test('weight partly covered pixels, and leave a zone beyond the raster empty', async () => {
     const root = temporaryFolder({
-      'dem.tif': rasterOf([[5, 10]]),
+      'dem.tif': rasterOf([[5, 10]], { geoKeys: {} }),
       'plots.geojson': layerOf([box(0, -10, 12.5, 0), { plot: 1 }], [box(50, 50, 60, 60), { plot: 2 }]),
     });
-    const { summary } = await summarizeRasterByPolygons(root, { ...args, coverageMode: 'fractional', scale: 2 });
+    const { summary } = await summarizeRasterByPolygons(root, {
+      ...args,
+      ...LOCAL_SPACE,
+      coverageMode: 'fractional',
+      scale: 2,
+    });
     expect(summary.zones).toMatchObject([
       { mean: 12, standardDeviationPopulation: 4, areaSquareMetres: 125 },
       { candidatePixels: 0, mean: undefined, areaSquareMetres: 0 },
@@ -225,10 +253,10 @@ describe('zonal statistics', () => {
   });
 
   test.each([1, 4])('hold exactly the %i² samples that a point test finds, boundary included', async (samples) => {
+    const ModelTransformation = [8, 4, 0, 100, 2, -8, 0, 50, ...Array(8).fill(0)];
     const affine = rasterAffine({
-      ImageWidth: 8,
-      ImageLength: 8,
-      ModelTransformation: [8, 4, 0, 100, 2, -8, 0, 50, ...Array(8).fill(0)],
+      directory: { ImageWidth: 8, ImageLength: 8, ModelTransformation },
+      pixelIsArea: true,
     });
     const random = randomGenerator('zones');
     const vertex = (): Position => pixelToWorld(affine, Math.floor(random() * 9) - 0.5, Math.floor(random() * 9) - 0.5);

@@ -13,6 +13,7 @@ import { georeferenceMembers, rasterCrsWarnings } from './grid.ts';
 import { type Raster, withRaster } from './raster.ts';
 import { SlopeAndAspect } from './slope-aspect.ts';
 import { assertSourceUnchanged, identifyRaster, sourceMembers } from './source.ts';
+import { calibrationWarning } from './stated-calibration.ts';
 
 const DEFAULT_FLAT_DEGREES = 0.001;
 const MAX_FLAT_DEGREES = 10;
@@ -36,7 +37,7 @@ function checkDem(dem: Raster, sourceCrs: string) {
   if (dem.width < 3 || dem.height < 3) throw new Error('DEM 至少需要 3 × 3 像元才能计算 Horn 坡度与坡向。');
   if (dem.pixels > MAX_TERRAIN_PIXELS)
     throw new Error(`地形分析单次最多处理 ${grouped(MAX_TERRAIN_PIXELS)} 像元；请先按研究区裁剪或分块。`);
-  const affine = rasterAffine(dem.directory);
+  const affine = rasterAffine(dem);
   const warnings = warningsOf(
     ...rasterCrsWarnings(sourceCrs, dem.crs),
     !dem.pixelIsArea && 'DEM 声明 PixelIsPoint；Horn 邻域按规则网格处理，解释前应复核该数据的采样与配准规范。',
@@ -101,6 +102,7 @@ export async function deriveTerrainFromDem(root: string, args: JsonObject, signa
     noData,
     dataType: 'Float32',
   });
+  const calibration = { scale: elevation.verticalScaleToMetres, offset: elevation.verticalOffsetMetres };
   const { width, height, pixels, bands, pixelIsArea } = dem;
   const summary = {
     ...reportHead('DEM terrain analysis'),
@@ -117,7 +119,7 @@ export async function deriveTerrainFromDem(root: string, args: JsonObject, signa
     georeference: { ...georeferenceMembers(space, dem, affine), pixelIsArea, pixelAreaSquareMetres: affine.pixelArea },
     outputs: { slope: described(slope), aspect: described(aspect) },
     statistics: terrain.statistics(),
-    warnings,
+    warnings: warningsOf(calibrationWarning(dem, { band, ...calibration }), ...warnings),
     limitations: [
       '坡度与坡向对 DEM 分辨率、垂直精度、填洼处理和噪声敏感；本工具不自动平滑、填洼或改变高程。',
       '坡向以投影网格北为基准；大范围或高精度研究应评估子午线收敛角与投影形变。',

@@ -28,6 +28,7 @@ export interface TiffDirectory {
   GeoDoubleParams?: ArrayLike<number> | number;
   GeoAsciiParams?: string;
   GDAL_NODATA?: string;
+  GDAL_METADATA?: string;
 }
 
 type Decode = (block: Uint8Array, maximumBytes: number) => Uint8Array;

@@ -6,6 +6,7 @@ import { writeWithSummary } from '../frame/outputs.ts';
 import { EXTENSIONS, requireDifferentPaths, requireExtension } from '../frame/paths.ts';
 import { reportHead, warningsOf } from '../frame/report.ts';
 import type { StopSignal } from '../frame/stop-signal.ts';
+import { requireFittingSpace } from '../vector/contradicted-crs.ts';
 import { type GeometryEngine, INVALID_GEOMETRY, withGeometryEngine } from '../vector/geometry-engine.ts';
 import { geometryBbox, isPolygonType, isWellFormedPolygonal, type Polygonal } from '../vector/geometry.ts';
 import {
@@ -23,6 +24,7 @@ import { allowsMetres } from './geo-keys.ts';
 import { georeferenceMembers, rasterCrsWarnings } from './grid.ts';
 import { type Raster, type RowBlock, withRaster } from './raster.ts';
 import { assertSourceUnchanged, identifyRaster, sourceMembers } from './source.ts';
+import { calibrationWarning } from './stated-calibration.ts';
 import {
   completedWeightedStats,
   newWeightedStats,
@@ -179,11 +181,13 @@ function zoneProperties(result: ZoneResult, { variable }: Request) {
   };
 }
 
-function zonalWarnings({ space, mode, coverage }: Request, raster: Raster, hasAreas: boolean): string[] {
+function zonalWarnings(request: Request, raster: Raster, band: number, hasAreas: boolean): string[] {
+  const { space, mode, coverage, variable } = request;
   const isWebMercator = mode === 'disabled-web-mercator';
   const samples = coverage.subpixelSamples;
   return warningsOf(
     ...rasterCrsWarnings(space.sourceCrs, raster.crs),
+    calibrationWarning(raster, { band, ...variable }),
     isWebMercator &&
       'EPSG:3857 仅适合显示；本次不会给出面积指标。请将矢量与栅格共同重投影到适合研究区的投影坐标系后再用于农业或国土决策。',
     space.coordinateUnit === 'metres' &&
@@ -202,15 +206,16 @@ export async function summarizeRasterByPolygons(root: string, args: JsonObject, 
   const request = await readRequest(root, args);
   const { space, variable, coverage } = request;
   const layer = await parseGeoJson(root, request.zonesPath);
+  requireFittingSpace([layer], space);
   const zones = await withGeometryEngine((engine) => readZones(engine, layer.features, request.idField));
   const source = await identifyRaster(root, request.rasterPath);
 
   const { raster, band, affine, pixelArea, warnings, measured } = await withRaster(source, signal, async (raster) => {
     const band = raster.requireBand(args.band);
-    const affine = rasterAffine(raster.directory);
+    const affine = rasterAffine(raster);
     const hasAreas =
       space.coordinateUnit === 'metres' && request.mode === 'planar-metres' && allowsMetres(raster.geoKeys);
-    const warnings = zonalWarnings(request, raster, hasAreas);
+    const warnings = zonalWarnings(request, raster, band, hasAreas);
     const measured = await measureZones(raster, band, affine, zones, request);
     return { raster, band, affine, pixelArea: hasAreas ? affine.pixelArea : undefined, warnings, measured };
   });

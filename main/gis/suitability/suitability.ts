@@ -14,6 +14,7 @@ import {
 } from '../raster/grid.ts';
 import { type Raster, withRaster } from '../raster/raster.ts';
 import { assertRasterSourcesUnchanged, type RasterSourceCache, rasterSourceIdentity } from '../raster/source.ts';
+import { calibrationWarning } from '../raster/stated-calibration.ts';
 import type { Constraint } from './constraint.ts';
 import { type Criterion, MAX_SCORE } from './criterion.ts';
 import { readSuitabilityModel } from './model.ts';
@@ -39,7 +40,7 @@ export async function buildAgriculturalSuitability(root: string, args: JsonObjec
   for (const inputPath of model.inputPaths) sources.push(await sourceOf(inputPath));
   const first = await withRaster(sources[0]!, signal, (raster) => raster);
   const grid = checkedGridOf(first, space.sourceCrs);
-  const gridWarnings: string[] = [];
+  const inputWarnings: string[] = [];
 
   /** Opens the raster of each input in turn, proves that it lies on the grid, and gathers what `pass` reports. */
   async function runPass<Input extends Criterion | Constraint, Report>(
@@ -51,9 +52,11 @@ export async function buildAgriculturalSuitability(root: string, args: JsonObjec
     for (const input of inputs) {
       const name = `${noun}“${input.label}”`;
       await withRaster(await sourceOf(input.inputPath), signal, async (raster) => {
-        gridWarnings.push(...assertSameRasterGrid(grid, raster, space.sourceCrs, name));
+        inputWarnings.push(...assertSameRasterGrid(grid, raster, space.sourceCrs, name));
         if (input.band > raster.bands)
           throw new Error(`${name}的 band=${input.band}，但源栅格只有 ${raster.bands} 个波段。`);
+        const warning = calibrationWarning(raster, input);
+        if (warning) inputWarnings.push(`${name}：${warning}`);
         reports.push(await pass(raster, input));
       });
     }
@@ -114,7 +117,7 @@ export async function buildAgriculturalSuitability(root: string, args: JsonObjec
       !grid.embeddedCrs &&
         `共同网格未提供可直接识别的 EPSG；本次依据显式 sourceCrs“${space.sourceCrs}”运行，并保留该风险。`,
       !pixelIsArea && '共同网格声明 PixelIsPoint；适宜性评分仍按采样格点计算，但不能直接把像元数量解释为覆盖面积。',
-      ...distinct(gridWarnings),
+      ...distinct(inputWarnings),
       '评分曲线、权重、硬约束和缺失策略均来自显式输入；Quillfen 未调用地区或作物默认值。',
       '输出为未压缩 Float32 GeoTIFF；正式归档可转换为带 DEFLATE/ZSTD 的 COG。',
     ),

@@ -6,6 +6,7 @@ import { writeWithSummary } from '../frame/outputs.ts';
 import { EXTENSIONS, requireDifferentPaths, requireExtension } from '../frame/paths.ts';
 import { reportHead, sha256Of, warningsOf } from '../frame/report.ts';
 import { type StopSignal, throwIfStopped } from '../frame/stop-signal.ts';
+import { requireFittingSpace } from './contradicted-crs.ts';
 import { explainingFailure, type GeometryEngine, INVALID_GEOMETRY, withGeometryEngine } from './geometry-engine.ts';
 import { countPositions, hasCoordinates, isWellFormed, type Polygonal, withoutBbox } from './geometry.ts';
 import {
@@ -113,6 +114,7 @@ export async function bufferGeoJson(root: string, args: JsonObject, signal?: Sto
   if (layer.features.length > MAX_BUFFER_FEATURES) {
     throw new Error(`单次缓冲最多处理 ${grouped(MAX_BUFFER_FEATURES)} 个要素；请先按研究区或图层分块。`);
   }
+  requireFittingSpace([layer], space);
 
   const { features, skipped, coordinateCount, sourcePolygonArea, area } = await withGeometryEngine((engine) => {
     const buffered = new BufferedLayer(engine, parameters);

@@ -6,6 +6,7 @@ import { writeReport } from '../frame/outputs.ts';
 import { EXTENSIONS, requireDifferentPaths, requireExtension } from '../frame/paths.ts';
 import { reportHead, warningsOf } from '../frame/report.ts';
 import { type StopSignal, throwIfStopped } from '../frame/stop-signal.ts';
+import { requireFittingSpace } from './contradicted-crs.ts';
 import { type GeometryEngine, withGeometryEngine } from './geometry-engine.ts';
 import {
   type Bbox,
@@ -105,6 +106,7 @@ export async function analyzeGeoJson(root: string, args: JsonObject, signal?: St
   const layer = await parseGeoJson(root, inputPath);
   const space = declaredSpace(args);
   const mode = metricMode(space);
+  requireFittingSpace([layer], space);
 
   const found = await withGeometryEngine((engine) => inspectGeometries(layer.features, mode, engine, signal));
   const { nullIndexes, invalidIndexes } = found;

@@ -6,6 +6,7 @@ import { writeWithSummary } from '../frame/outputs.ts';
 import { EXTENSIONS, requireDifferentPaths, requireExtension } from '../frame/paths.ts';
 import { reportHead, sha256Of, warningsOf } from '../frame/report.ts';
 import type { StopSignal } from '../frame/stop-signal.ts';
+import { requireFittingSpace } from './contradicted-crs.ts';
 import { withGeometryEngine } from './geometry-engine.ts';
 import { assertGeoJsonSourceUnchanged, layerSource, type ParsedGeoJson, parseGeoJson } from './layer.ts';
 import { mapText } from './map-text.ts';
@@ -81,6 +82,7 @@ function sideReport({ layer }: OverlaySide, polygons: PreparedPolygon[]) {
 export async function overlayGeoJsonPolygons(root: string, args: JsonObject, signal?: StopSignal) {
   const { outputPath, summaryPath, space, operation, policy, subject, overlay } = await readRequest(root, args);
   const possiblePairTests = countPairTests(subject.layer, overlay.layer);
+  requireFittingSpace([subject.layer, overlay.layer], space);
 
   const { subjects, overlays, pieces } = await withGeometryEngine((engine) => {
     const subjects = prepare(engine, subject, policy, signal);

@@ -7,6 +7,7 @@ import { EXTENSIONS, requireDifferentPaths, requireExtension } from '../frame/pa
 import { reportHead } from '../frame/report.ts';
 import { completedStats, newStats, type RunningStats, updateStats } from '../frame/statistics.ts';
 import { type StopSignal, throwIfStopped } from '../frame/stop-signal.ts';
+import { requireFittingSpace } from './contradicted-crs.ts';
 import { type GeometryEngine, INVALID_GEOMETRY, withGeometryEngine } from './geometry-engine.ts';
 import { type Bbox, geometryBbox, isPolygonType, isWellFormed, mergeBbox, type Position } from './geometry.ts';
 import { createGridIndex } from './grid-index.ts';
@@ -156,6 +157,7 @@ export async function spatialJoinPointsToPolygons(root: string, args: JsonObject
   const policy = { overlap: args.overlapPolicy, includeBoundary: args.includeBoundary !== false };
 
   const [pointLayer, zoneLayer] = await Promise.all([parseGeoJson(root, pointsPath), parseGeoJson(root, polygonsPath)]);
+  requireFittingSpace([pointLayer, zoneLayer], space);
   requireLayerTypes(pointLayer.features, zoneLayer.features);
   const points = readPoints(pointLayer.features, fields.pointId, fields.value);
   const { zones, unmatchedIds, conflicts, conflictCount, assignments } = await withGeometryEngine((engine) => {

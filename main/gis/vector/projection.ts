@@ -6,6 +6,7 @@ const CGCS2000_DEFINITION = '+proj=longlat +ellps=GRS80 +no_defs +type=crs';
 const CRS84_NAMES = ['OGC:CRS84', 'CRS84'];
 
 export interface Transformer {
+  hasGeographicSource: boolean;
   hasGeographicTarget: boolean;
   /** Replaces the first two ordinates. False when the position has no finite image. */
   move(position: Position): boolean;
@@ -50,6 +51,7 @@ export async function createTransformer(sourceText: string, targetText: string):
   const converter = (await loadProj4())(source.projection, target.projection);
   const isUsable = source.isGeographic ? isOnGlobe : finitePosition;
   return {
+    hasGeographicSource: source.isGeographic,
     hasGeographicTarget: target.isGeographic,
     move(position) {
       if (!isUsable(position)) return false;

@@ -4,6 +4,7 @@ import { MAX_COORDINATES } from '../frame/limits.ts';
 import { writeSingleText } from '../frame/outputs.ts';
 import { EXTENSIONS, requireDifferentPaths, requireExtension } from '../frame/paths.ts';
 import { type StopSignal, throwIfStopped } from '../frame/stop-signal.ts';
+import { requireFittingCrs } from './contradicted-crs.ts';
 import { transformGeometry, withoutBbox } from './geometry.ts';
 import { type Feature, geometryOf, parseGeoJson } from './layer.ts';
 import { mapText } from './map-text.ts';
@@ -42,6 +43,7 @@ export async function reprojectGeoJson(root: string, args: JsonObject, signal?: 
     await resolveProjection(sourceCrs, sourceDefinition),
     await resolveProjection(targetCrs, targetDefinition),
   );
+  requireFittingCrs(layer, sourceCrs, transformer.hasGeographicSource);
   const { features, coordinateCount } = transformFeatures(layer.features, transformer, signal);
 
   const rfc7946Compliant = isRecognizedGeographic(targetCrs);

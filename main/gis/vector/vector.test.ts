@@ -8,6 +8,7 @@ import {
   farmFiles,
   gdalFigures,
   layerOf,
+  LOCAL_SPACE,
   MAP_OUTPUTS,
   point,
   propertiesOf,
@@ -47,7 +48,7 @@ const OPEN_RING = {
 const near = (values: number[], digits: number) => values.map((value) => expect.closeTo(value, digits));
 
 describe('audit', () => {
-  const args = { inputPath: 'in.geojson', outputPath: 'out.json', ...FARM_SPACE };
+  const args = { inputPath: 'in.geojson', outputPath: 'out.json', ...LOCAL_SPACE };
   const audit = async (layer: string | Uint8Array, more: object = {}) =>
     (await analyzeGeoJson(temporaryFolder({ 'in.geojson': layer }), { ...args, ...more })).report;
 
@@ -94,7 +95,7 @@ describe('audit', () => {
   test.each([
     ['[]', {}, '“in.geojson”必须是 GeoJSON FeatureCollection。'],
     [Buffer.from('{"type":"FeatureCollection","features":[],"name":"\xb5\xd8"}', 'latin1'), {}, '不是有效 JSON'],
-    [layerOf(), { coordinateUnit: 'degrees' }, '坐标单位声明为 degrees，但 CRS“EPSG:4547”'],
+    [layerOf(), { coordinateUnit: 'degrees' }, '坐标单位声明为 degrees，但 CRS“试验站坐标”'],
     [layerOf(), { inputPath: 'in.geo' }, 'GeoJSON 输入必须使用 .geojson/.json 扩展名。'],
     [layerOf(), { inputPath: 'a/in.json', outputPath: '.\\A\\IN.json' }, '输出不能与输入使用同一路径。'],
   ])('refusal %#', async (layer, more, message) => {
@@ -151,7 +152,7 @@ describe('reprojection', () => {
   });
 
   test.each([
-    [point(35, 114), 'EPSG:4490', '第 1 个要素重投影得到非有限坐标。'],
+    [point(35, 114), 'EPSG:4490', '图层坐标超出经纬度范围，与声明的坐标系“EPSG:4490”不符'],
     [point('114', '35'), 'EPSG:4490', '第 1 个要素重投影得到非有限坐标。'],
     [point(114, 35), 'EPSG:4214', 'proj4 未内置“EPSG:4214”。'],
     [point(114, 35), 'constructor', '未内置'],
@@ -175,13 +176,14 @@ describe('buffer', () => {
     expect(propertiesOf(root).map((properties) => properties._vesk_area_m2)).toEqual(near(gdalFigures.bufferAreas, 3));
     expect(summary.output.sourcePolygonAreaSquareMetres).toBe(gdalFigures.plotAreas.reduce((sum, area) => sum + area));
     expect(summary.output.sha256).toBe(sha256Of(readFileSync(join(root, 'out.geojson'))));
+    expect(readJson(root).crs.properties.name).toBe('EPSG:4547');
   });
 
   test('stops at an unusable feature, or records it and goes on', async () => {
     const collection = { type: 'GeometryCollection', geometries: [] };
     const layer = layerOf([box(0, 0, 10, 90)], [null, { n: 'F-7' }], [collection], [BOWTIE], [box(0, 0, 90, 90)]);
     const root = temporaryFolder({ 'plots.geojson': layer });
-    const shrink = { ...args, distanceMetres: -20, idField: 'n' };
+    const shrink = { ...args, ...LOCAL_SPACE, distanceMetres: -20, idField: 'n' };
     await expect(bufferGeoJson(root, shrink)).rejects.toThrow('第 2 个要素（F-7）缺少几何。');
     const { summary } = await bufferGeoJson(root, { ...shrink, invalidGeometryPolicy: 'skip' });
     expect(summary.skipped.map(({ reason }) => reason)).toEqual([
@@ -234,7 +236,7 @@ describe('overlay', () => {
     subjectPath: 's.json',
     overlayPath: 'o.json',
     ...MAP_OUTPUTS,
-    ...FARM_SPACE,
+    ...LOCAL_SPACE,
     subjectIdField: 'id',
     overlayIdField: 'id',
     subjectFields: ['crop', 'toString'],
@@ -289,7 +291,7 @@ describe('points by polygon', () => {
     pointsPath: 'p.json',
     polygonsPath: 'z.json',
     ...MAP_OUTPUTS,
-    ...FARM_SPACE,
+    ...LOCAL_SPACE,
     polygonIdField: 'id',
     pointValueField: 'v',
   };
@@ -313,6 +315,5 @@ describe('points by polygon', () => {
       { _vesk_value_count: 2, _vesk_value_missing: 1, _vesk_value_mean: 2, _vesk_value_sd: Math.SQRT2 },
       { _vesk_value_mean: 3, _vesk_value_sd: null },
     ]);
-    expect(readJson(root).crs.properties.name).toBe('EPSG:4547');
   });
 });

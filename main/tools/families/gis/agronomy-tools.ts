@@ -10,6 +10,7 @@ import {
   text,
 } from '../../schema.ts';
 import { bandNumber, integerChoice, metresOnly } from './parameters.ts';
+import { preparationAdvice } from './raster-preparation.ts';
 import { defineGisTool } from './tool-record.ts';
 
 const MAX_SHOWN_REGIONS = 500;
@@ -59,7 +60,8 @@ const constraint = objectSchema(
 const buildAgriculturalSuitability = defineGisTool({
   name: 'build_agricultural_suitability',
   description:
-    '按显式的 0–100 分段线性评分曲线和权重，叠加 2–12 个严格对齐的土壤、地形、遥感、气候或基础设施 GeoTIFF 指标，生成适宜性栅格、权重完整度栅格、硬约束审计和逐项权重敏感性。拒绝静默重投影或重采样；不内置任何作物、地区或地类阈值。',
+    '按显式的 0–100 分段线性评分曲线和权重，叠加 2–12 个严格对齐的土壤、地形、遥感、气候或基础设施 GeoTIFF 指标，生成适宜性栅格、权重完整度栅格、硬约束审计和逐项权重敏感性。拒绝静默重投影或重采样；不内置任何作物、地区或地类阈值。' +
+    preparationAdvice('网格不一致的栅格先对齐到同一范围和行列数', 'gdalwarp -te … -ts …'),
   parameters: objectSchema(
     {
       criteria: list(criterion, undefined, { minItems: 2, maxItems: 12 }),

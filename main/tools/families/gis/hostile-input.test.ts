@@ -52,7 +52,7 @@ type Tool = (typeof TOOLS)[number];
 
 function soundInputs({ inputs }: Tool): Files {
   const standIn = (path: string) =>
-    path.endsWith('.tif') ? fixture('dem.tif') : layerOf([box(0, 0, 1, 1), { sample: 1 }]);
+    path.endsWith('.tif') ? fixture('dem.tif') : layerOf([box(5e5, 3e6, 5e5 + 1, 3e6 + 1), { sample: 1 }]);
   return Object.fromEntries(inputs.map((path) => [path, farmFiles()[path] ?? standIn(path)]));
 }
 

@@ -1,6 +1,7 @@
 import { shownText } from '../../activity-card.ts';
 import { choice, integer, list, number, objectSchema, text } from '../../schema.ts';
 import { anyCoordinateUnit, bandNumber, integerChoice, metresOnly } from './parameters.ts';
+import { preparationAdvice } from './raster-preparation.ts';
 import { defineGisTool } from './tool-record.ts';
 
 /** The whole lists stay in the audit files. */
@@ -71,7 +72,8 @@ const summarizeCategoricalRaster = defineGisTool({
 const calculateNormalizedDifference = defineGisTool({
   name: 'calculate_normalized_difference_raster',
   description:
-    '用同一 GeoTIFF 中两个显式指定的波段计算 (A-B)/(A+B)，输出保留空间参考的 Float32 GeoTIFF 与审计 JSON。两个波段的物理含义、缩放和偏移必须明确，不得仅凭卫星名称猜测波段。适用于 NDVI、NDWI、NBR 等经过核验的双波段指数。',
+    '用同一 GeoTIFF 中两个显式指定的波段计算 (A-B)/(A+B)，输出保留空间参考的 Float32 GeoTIFF 与审计 JSON。两个波段的物理含义、缩放和偏移必须明确，不得仅凭卫星名称猜测波段。适用于 NDVI、NDWI、NBR 等经过核验的双波段指数。' +
+    preparationAdvice('影像超过 25,000,000 个像元时，先裁剪研究区', 'gdal_translate -projwin'),
   parameters: objectSchema(
     {
       inputPath: text('项目空间内多波段 .tif/.tiff'),
@@ -164,7 +166,8 @@ const summarizeRasterByPolygons = defineGisTool({
 const deriveTerrainFromDem = defineGisTool({
   name: 'derive_terrain_from_dem',
   description:
-    '用 Horn 3×3 梯度从经过核验的米制投影 DEM 派生坡度和坡向 Float32 GeoTIFF，并保存完整的审计 JSON。支持旋转或剪切的仿射网格；NoData 严格传播；坡向为自北顺时针的下坡方向。拒绝地理坐标和 EPSG:3857，避免水平与垂直单位混用。',
+    '用 Horn 3×3 梯度从经过核验的米制投影 DEM 派生坡度和坡向 Float32 GeoTIFF，并保存完整的审计 JSON。支持旋转或剪切的仿射网格；NoData 严格传播；坡向为自北顺时针的下坡方向。拒绝地理坐标和 EPSG:3857，避免水平与垂直单位混用。' +
+    preparationAdvice('经纬度 DEM 先重投影，超过 8,000,000 个像元的先裁剪', 'gdalwarp'),
   parameters: objectSchema(
     {
       inputPath: text('项目空间内 DEM .tif/.tiff'),
