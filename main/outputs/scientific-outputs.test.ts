@@ -41,17 +41,30 @@ describe('a chart', () => {
     [12.5, 13.7, [12.5, 13, 13.5, 14]],
     [5, 5, [4, 5, 6]],
     [-0.5, 0.3, [-0.6, -0.4, -0.2, 0, 0.2, 0.4]],
-  ])('has round ticks from %d to %d', (minimum, maximum, values) => {
-    expect(ticks(minimum, maximum)).toEqual(values);
+  ])('has round ticks from %d to %d', (least, greatest, values) => {
+    expect(ticks({ least, greatest })).toEqual(values);
   });
 
   test.each([
     ['line', at(10, 0), ['0', '2', '4', '6', '8', '10']],
     ['line', at('3', '1', 2), ['3', '1', '2']],
     ['bar', at(180, 0, 90), ['0', '90', '180']],
-    ['scatter', at('类'.repeat(30)), [`${'类'.repeat(21)}…`]],
+    ['line', at(2021, 2022, 2023), ['2021', '2022', '2023']],
+    ['scatter', at(20230614, 20230615), ['20230614', '20230615']],
   ])('of type %s labels its x axis (%#)', async (chartType, points, labels) => {
     expect(crossLabels(await chart(points, { chartType }))).toEqual(labels);
+  });
+
+  test('gives long names of series fewer columns, and long categories room below the plot', async () => {
+    const names = series(4, (index) => `化肥减量 ${index}0% 配施有机肥并于拔节期追施氮肥、硅钙肥与腐殖酸`);
+    const draw = (...xs: string[]) => chart([], { series: names.map((name) => ({ name, points: at(...xs) })) });
+    const [short, long] = await Promise.all([draw('甲', '乙'), draw('甲', '乙'.repeat(90))]);
+    expect(found(short, /fill="#455047"[^>]*><tspan[^>]*>([^<]*)/g)).toEqual(names);
+    expect(new Set(found(short, /<circle cx="(\S+)"[^>]*r="3.5"/g)).size).toBe(2);
+    const [shortBottom, longBottom] = [short, long].map((content) =>
+      found(content, /y1="(\S+)" x2="1142" [^>]*#384139/g),
+    );
+    expect(Number(shortBottom) - Number(longBottom)).toBe(30);
   });
 
   test('stands its bars on zero, inside the plot, each with its own error bar', async () => {

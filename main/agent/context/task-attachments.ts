@@ -24,7 +24,7 @@ export function taskAttachmentInventoryContext(attachments: AttachmentRecord[]):
   const extent = attachments.length > lines.length ? `；这里只展示最近 ${lines.length} 个` : '';
   return [
     '\n\n<task-attachment-inventory>',
-    `本任务共有 ${attachments.length} 个跨轮次有效附件${extent}。这些附件没有自动复制到项目空间。需要读取时先调用 list_task_attachments 核对可访问状态，再使用 attachmentId；不得按文件名猜测工作区路径。`,
+    `本任务共有 ${attachments.length} 个跨轮次有效附件${extent}。这些附件没有自动复制到项目空间。需要读取时先调用 list_task_attachments 核对可访问状态，再使用 attachmentId；不得按文件名猜测工作区路径。只有 run_statistical_analysis 的 inputPaths 可以直接填写附件名。`,
     ...lines,
     '</task-attachment-inventory>',
   ].join('\n');

@@ -1,7 +1,7 @@
 import type { ChangeCapture, TrackedChange } from '../../workspace/change-control.ts';
 import { readWorkspaceBuffer, sha256OfBytes, writeWorkspaceBuffer } from '../../workspace/workspace.ts';
 import type { BundleFile, ChangeServices } from './records.ts';
-import { MAX_FILE_BYTES } from './staging.ts';
+import { MAX_FILE_BYTES } from './input-files.ts';
 
 async function writeAndReadBack(root: string, files: BundleFile[]): Promise<void> {
   // The manifest makes a folder a listed run. Written last, it can't vouch for results that a crash left out.

@@ -70,11 +70,15 @@ function environmentText({ inspectedAt, runtime, command }: FinishedRun): string
     .join('');
 }
 
+/** Indented, since a program may print any fence. */
+const codeBlock = (text: string) => text.replace(/^/gm, '    ');
+
 function reportText(run: FinishedRun): string {
   const list = (items: string[], none = '') =>
     (items.length > 0 ? items : [none]).map((item) => `- ${item}`).join('\n');
   const amount = (files: HashedFile[]) =>
     `${files.length} 个文件（${files.reduce((sum, { bytes }) => sum + bytes, 0)} B）`;
+  const cause = run.validationErrors.includes(run.failure ?? '') ? undefined : run.failure;
   const blocks = [
     `# ${run.analysisName} — 统计运行报告`,
     list([
@@ -88,6 +92,7 @@ function reportText(run: FinishedRun): string {
       `输入：${amount(run.inputs)}`,
       `已提交输出：${amount(run.outputs)}`,
     ]),
+    ...(cause ? ['## 失败原因', codeBlock(cause)] : []),
     '## 验证',
     list(
       run.validationErrors.map((error) => `失败：${error}`),

@@ -1,4 +1,5 @@
 import { ANALYSIS_LANGUAGES, type AnalysisLanguage } from '../../../contracts/analysis.ts';
+import type { AttachmentRecord } from '../../../contracts/task.ts';
 import { clamp, distinct, isOneOf, isRecord, type JsonObject, trimmedText } from '../../../contracts/values.ts';
 
 export const ANALYSIS_LIMITS = {
@@ -16,8 +17,10 @@ const MAX_NOTE_CHARS = 500;
 
 export const OUTPUTS_PREFIX = 'outputs/';
 
-/** A tool call's arguments. */
-export type AnalysisRunInput = JsonObject;
+type Attachment = Pick<AttachmentRecord, 'name' | 'path'>;
+
+/** A tool call's arguments, with what the user attached to the task, which is never the model's to say. */
+export type AnalysisRunInput = JsonObject & { attachments?: readonly Attachment[] };
 
 /** Members that it doesn't name are carried into the manifest as they came. */
 export interface AnalysisOutputDeclaration {
@@ -33,6 +36,7 @@ export interface AnalysisRequest {
   purpose: string;
   script: string;
   inputPaths: string[];
+  attachments: readonly Attachment[];
   outputDeclarations: AnalysisOutputDeclaration[];
   assumptions: string[];
   seed: number;
@@ -128,6 +132,7 @@ export function readAnalysisRequest(input: AnalysisRunInput): AnalysisRequest {
     purpose,
     script,
     inputPaths: settleInputPaths(inputPaths),
+    attachments: input.attachments ?? [],
     outputDeclarations: settleOutputs(outputFiles),
     assumptions: settleAssumptions(assumptions),
     seed: settleSeed(input.seed),

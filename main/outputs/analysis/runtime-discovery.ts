@@ -26,11 +26,12 @@ const PYTHON_PACKAGES = [
   'statsmodels',
   'matplotlib',
   'openpyxl',
+  'rasterio',
   'nbformat',
   'nbclient',
   'jupyter',
 ];
-const R_PACKAGES = ['readr', 'dplyr', 'ggplot2', 'lme4', 'emmeans'];
+const R_PACKAGES = ['readr', 'dplyr', 'ggplot2', 'lme4', 'emmeans', 'terra', 'sf'];
 
 /** Also runs on a Python too old for `importlib.metadata`, so that its version can be named. */
 const PYTHON_PROBE = `import json, sys

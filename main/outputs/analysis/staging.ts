@@ -6,11 +6,11 @@ import { tmpdir } from 'node:os';
 import { dirname, join, sep } from 'node:path';
 import { errorMessage } from '../../../contracts/errors.ts';
 import { MIB, unlessMissing } from '../../workspace/files/file-status.ts';
-import { readWorkspaceBuffer, resolveWorkspaceTarget, sha256OfBytes } from '../../workspace/workspace.ts';
+import { sha256OfBytes } from '../../workspace/workspace.ts';
+import { type InputFile, MAX_FILE_BYTES, readInput } from './input-files.ts';
 import type { BundleFile, HashedFile } from './records.ts';
 import { type AnalysisOutputDeclaration, OUTPUTS_PREFIX } from './run-input.ts';
 
-export const MAX_FILE_BYTES = 64 * MIB;
 /** For all inputs together, and again for all outputs. */
 const MAX_TOTAL_BYTES = 128 * MIB;
 const MAX_NAMED_STRAYS = 20;
@@ -37,19 +37,18 @@ export async function hashedFile(path: string, content: Buffer): Promise<HashedF
   return { path, bytes: content.length, sha256: await sha256OfBytes(content) };
 }
 
-export async function stageInputs(root: string, paths: string[], staging: Staging): Promise<HashedFile[]> {
+export async function stageInputs(root: string, files: InputFile[], staging: Staging): Promise<HashedFile[]> {
   await Promise.all([mkdir(staging.inputs), mkdir(staging.outputs)]);
   const inputs: HashedFile[] = [];
   let totalBytes = 0;
-  for (const path of paths) {
-    await resolveWorkspaceTarget(root, path);
-    const content = await readWorkspaceBuffer(root, path, MAX_FILE_BYTES);
+  for (const file of files) {
+    const content = await readInput(root, file);
     totalBytes += content.length;
     if (totalBytes > MAX_TOTAL_BYTES) throw new Error('分析输入文件总量不能超过 128 MB。');
-    const copy = join(staging.inputs, path);
+    const copy = join(staging.inputs, file.path);
     await mkdir(dirname(copy), { recursive: true });
     await writeFile(copy, content);
-    inputs.push(await hashedFile(path, content));
+    inputs.push(await hashedFile(file.path, content));
   }
   return inputs;
 }

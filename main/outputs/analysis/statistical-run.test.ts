@@ -20,10 +20,11 @@ function project() {
   const run = (input: AnalysisRunInput, signal?: AbortSignal) =>
     runStatisticalAnalysis(root, { ...BASE, ...input }, services, { pythonPath: PYTHON }, signal);
   const read = (...path: string[]) => readFileSync(join(root, ...path), 'utf8');
-  /** Runs the bundle's own script in an empty environment, after its outputs are gone. */
-  async function rerun(bundlePath: string): Promise<void> {
-    rmSync(join(root, bundlePath, 'outputs'), { recursive: true });
-    await runProgram('sh', [join(root, bundlePath, 'rerun.sh')], { env: { PATH: process.env.PATH } });
+  /** Runs one of the bundle's scripts in an empty environment, after its outputs are gone. */
+  async function rerun(bundlePath: string, command = 'sh', ...args: string[]): Promise<void> {
+    const bundle = join(root, bundlePath);
+    rmSync(join(bundle, 'outputs'), { recursive: true });
+    await runProgram(command, args.length > 0 ? args : ['rerun.sh'], { cwd: bundle, env: { PATH: process.env.PATH } });
   }
   return { root, services, run, read, rerun };
 }
@@ -110,12 +111,14 @@ print("面积 m²", os.getcwd())`;
     ['pass', '缺少必需输出：outputs/a.csv', 0],
     ['(OUTPUT_DIR / "a.csv").symlink_to("/etc/hosts")', '输出包含符号链接，已拒绝提交：a.csv', 0],
     ['open(OUTPUT_DIR / "a.csv", "w").truncate(65 << 20)', '输出超过 64 MB：outputs/a.csv', 0],
+    ['print("F = 37.7"); raise SystemExit("缺少列")', '缺少列', 0],
     ['(OUTPUT_DIR / "a.csv").touch(); os._exit(3)', '统计运行退出码：3', 1],
     ['(OUTPUT_DIR / "a.csv").touch(); raise SystemExit("w" * 50000 + "错")', `${'w'.repeat(1999)}错`, 1],
   ])('fails with its bundle: %s', async (script, failure, outputs) => {
-    const { root, run } = project();
+    const { root, run, read } = project();
     const result = await run({ script, outputFiles: declared('a.csv') });
     expect(result).toMatchObject({ status: 'failed', failure });
+    expect(read(result.bundlePath, 'report.md')).toContain(failure);
     expect(result.stderrPreview.length).toBeLessThan(10_010);
     expect(await listAnalysisRuns(root)).toMatchObject([{ status: 'failed', failure, outputs }]);
   });
@@ -141,6 +144,14 @@ print("面积 m²", os.getcwd())`;
       },
       { status: 'timed_out', failure: '统计运行超过 5 秒，已终止进程树。' },
     ]);
+  });
+
+  test('leaves a notebook that runs where it lies', async () => {
+    const { run, read, rerun } = project();
+    const script = '(OUTPUT_DIR / "a.csv").write_bytes((INPUT_DIR / "数据/试验.csv").read_bytes())';
+    const { bundlePath } = await run({ script, inputPaths: ['数据/试验.csv'], outputFiles: declared('a.csv') });
+    await rerun(bundlePath, PYTHON, 'analysis.py');
+    expect(read(bundlePath, 'outputs/a.csv')).toBe(TRIAL_CSV);
   });
 
   test('with a missing input has done nothing and leaves no staging folder', async () => {
@@ -194,6 +205,8 @@ write.csv(data.frame(均值 = mean(数据$产量), 抽样 = runif(1)), file.path
     expect(read(bundlePath, 'analysis.Rmd')).toContain(`\`\`\`{r}\n${read(bundlePath, 'analysis.R')}\`\`\`\n`);
     const table = read(bundlePath, 'outputs/均值.csv');
     await rerun(bundlePath);
+    expect(read(bundlePath, 'outputs/均值.csv')).toBe(table);
+    await rerun(bundlePath, 'env', 'LC_ALL=C.UTF-8', 'Rscript', 'analysis.R');
     expect(read(bundlePath, 'outputs/均值.csv')).toBe(table);
   },
   90_000,

@@ -7,6 +7,7 @@ import { commitBundle } from './bundle-commit.ts';
 import { bundleFiles, fileRecord } from './bundle-files.ts';
 import { RUNS_FOLDER, runIdentifier, slug } from './bundle-layout.ts';
 import { pythonScript, rScript, SCRIPT_NAMES } from './executed-script.ts';
+import { locateInputs } from './input-files.ts';
 import { type CapturedProcess, captureProcess } from './process-capture.ts';
 import type { AnalysisRunResult, ChangeServices, FinishedRun, StagedRun } from './records.ts';
 import { type AnalysisRunInput, readAnalysisRequest } from './run-input.ts';
@@ -59,7 +60,7 @@ async function stageRun(
   const bundlePath = `${RUNS_FOLDER}/${slug(request.analysisName)}/${id}`;
   // A script must not run when its bundle has nowhere to go.
   await resolveWorkspaceMutationTarget(root, bundlePath);
-  const inputs = await stageInputs(root, request.inputPaths, staging);
+  const inputs = await stageInputs(root, await locateInputs(root, request), staging);
   const executedScript = LAUNCHES[request.language].script(request.script, request.seed);
   await writeFile(join(staging.folder, SCRIPT_NAMES[request.language]), executedScript);
   return {
@@ -109,12 +110,10 @@ function verdict(
   if (captured.timedOut)
     return { status: 'timed_out', failure: `统计运行超过 ${run.timeoutSeconds} 秒，已终止进程树。` };
   if (captured.code === 0 && validationErrors.length === 0) return { status: 'completed' };
-  // The error stands at the end, behind any number of warnings.
-  const lastWords = captured.stderr.trim().slice(-MAX_FAILURE_CHARS);
-  return {
-    status: 'failed',
-    failure: validationErrors[0] ?? (lastWords || `统计运行退出码：${captured.code ?? '未知'}`),
-  };
+  // The error stands at the end, behind any number of warnings. What is missing after a crash is only its consequence.
+  const lastWords = captured.code === 0 ? '' : captured.stderr.trim().slice(-MAX_FAILURE_CHARS);
+  const failure = lastWords || validationErrors[0] || `统计运行退出码：${captured.code ?? '未知'}`;
+  return { status: 'failed', failure };
 }
 
 async function examine(run: StagedRun, captured: CapturedProcess, staging: Staging): Promise<FinishedRun> {

@@ -1,16 +1,18 @@
 import { distinct, isFiniteNumber } from '../../../contracts/values.ts';
+import { labelCategories } from './category-labels.ts';
+import { mergeOrders } from './category-order.ts';
 import type { CrossValue, FigureSeries } from './figure-input.ts';
-import type { Frame } from './svg-elements.ts';
+import type { Frame, SvgTextStyle } from './svg-elements.ts';
 
+const TICK_COUNT = 5;
 const MAX_TICKS = 12;
 const MAX_CATEGORIES = 160;
-const MAX_LABEL_CHARS = 22;
-const MIN_LABEL_SPACING = 80;
+export const CROSS_LABEL = { size: 12, color: '#606860', lineHeight: 15, anchor: 'middle' } satisfies SvgTextStyle;
 
 export interface Tick {
   position: number;
-  /** Absent where labels would crowd one another. */
-  label?: string;
+  /** The lines of its label; none where labels would crowd one another. */
+  label: string[];
 }
 
 export interface Axis<Value> {
@@ -23,9 +25,18 @@ export interface CrossAxis extends Axis<CrossValue> {
   groups: number;
 }
 
-export function ticks(minimum: number, maximum: number, count = 5): number[] {
+type Across = Pick<Frame, 'x' | 'width'>;
+
+interface Range {
+  least: number;
+  greatest: number;
+  /** Years have no halves. */
+  areWhole?: boolean;
+}
+
+export function ticks({ least: minimum, greatest: maximum, areWhole }: Range): number[] {
   if (minimum === maximum) return [minimum - 1, minimum, minimum + 1];
-  const rawStep = (maximum - minimum) / count;
+  const rawStep = Math.max((maximum - minimum) / TICK_COUNT, areWhole ? 1 : 0);
   const magnitude = 10 ** Math.floor(Math.log10(rawStep));
   const step = magnitude * ([1, 2, 5].find((factor) => rawStep / magnitude <= factor) ?? 10);
   const end = Math.ceil(maximum / step) * step + 0.01 * step;
@@ -43,15 +54,18 @@ function scale(start: number, end: number, origin: number, length: number): (val
   return (value) => origin + ((value - start) / span) * length;
 }
 
-function numericAxis(least: number, greatest: number, origin: number, length: number): Axis<number> {
-  const marks = ticks(least, greatest);
+/** Six digits hide what adding up leaves behind, but would turn 20230615 into another day. */
+const tickLabel = (value: number) => String(Number.isInteger(value) ? value : Number(value.toPrecision(6)));
+
+function numericAxis(range: Range, origin: number, length: number): Axis<number> {
+  const { least, greatest } = range;
+  const marks = ticks(range);
   const [start = Number.NaN, end = Number.NaN] = [marks[0], marks.at(-1)];
   const positionOf = scale(start, end, origin, length);
   if (!Number.isFinite(end - start + positionOf(least) + positionOf(greatest))) {
     throw new Error('坐标轴范围 必须是有限数值。');
   }
-  const tickOf = (value: number) => ({ position: positionOf(value), label: String(Number(value.toPrecision(6))) });
-  return { positionOf, ticks: marks.map(tickOf) };
+  return { positionOf, ticks: marks.map((value) => ({ position: positionOf(value), label: [tickLabel(value)] })) };
 }
 
 export function valueAxis(series: FigureSeries[], hasBars: boolean, plot: Frame): Axis<number> {
@@ -64,32 +78,32 @@ export function valueAxis(series: FigureSeries[], hasBars: boolean, plot: Frame)
       greatest = Math.max(greatest, value + halfLength);
     }
   }
-  return numericAxis(least, greatest, plot.y + plot.height, -plot.height);
+  return numericAxis({ least, greatest }, plot.y + plot.height, -plot.height);
 }
 
-function categoryAxis(categories: string[], plot: Frame): CrossAxis {
+function categoryAxis(categories: string[], { x, width }: Across): CrossAxis {
   const { length } = categories;
-  if (length > MAX_CATEGORIES) throw new Error('分类横轴最多支持 160 个唯一类别；更高维数据应先筛选、分面或聚合。');
-  const place = scale(-0.5, Math.max(0.5, length - 0.5), plot.x, plot.width);
-  const stride = Math.max(1, Math.ceil(length / Math.max(7, Math.floor(plot.width / MIN_LABEL_SPACING))));
-  const shortened = (text: string) => (text.length > MAX_LABEL_CHARS ? `${text.slice(0, MAX_LABEL_CHARS - 1)}…` : text);
+  const place = scale(-0.5, Math.max(0.5, length - 0.5), x, width);
   const indexes = new Map(categories.map((category, index) => [category, index]));
+  const labels = labelCategories(categories, width, CROSS_LABEL.size);
   return {
     groups: length,
-    positionOf: (x) => place(indexes.get(String(x)) ?? 0),
-    ticks: categories.map((category, index) => ({
-      position: place(index),
-      label: index % stride === 0 || index === length - 1 ? shortened(category) : undefined,
-    })),
+    positionOf: (value) => place(indexes.get(String(value)) ?? 0),
+    ticks: labels.map((label, index) => ({ position: place(index), label })),
   };
 }
 
 /** Bars stand on categories also when their x are numbers: on a scale, the first would cover the value axis. */
-export function crossAxis(series: FigureSeries[], hasBars: boolean, plot: Frame): CrossAxis {
+export function crossAxis(series: FigureSeries[], hasBars: boolean, plot: Across): CrossAxis {
   const given = series.reduce<CrossValue[]>((all, { x }) => all.concat(x), []);
   const values = hasBars ? distinct(given) : given;
-  if (!values.every(isFiniteNumber)) return categoryAxis(distinct(values.map(String)), plot);
+  if (!values.every(isFiniteNumber)) {
+    if (new Set(values.map(String)).size > MAX_CATEGORIES)
+      throw new Error('分类横轴最多支持 160 个唯一类别；更高维数据应先筛选、分面或聚合。');
+    return categoryAxis(mergeOrders(series.map(({ x }) => x.map(String))), plot);
+  }
   if (hasBars && values.length <= MAX_CATEGORIES) return categoryAxis(values.sort((a, b) => a - b).map(String), plot);
-  const axis = numericAxis(Math.min(...values), Math.max(...values), plot.x, plot.width);
+  const range = { least: Math.min(...values), greatest: Math.max(...values), areWhole: values.every(Number.isInteger) };
+  const axis = numericAxis(range, plot.x, plot.width);
   return { ticks: axis.ticks, groups: values.length, positionOf: (x) => axis.positionOf(Number(x)) };
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { AutomationRecord, AutomationRun } from '../../../contracts/automations.ts';
+import type { AutomationRecord, AutomationRun, AutomationSchedule } from '../../../contracts/automations.ts';
 import type { ApprovalDraft } from '../../../contracts/tools.ts';
 import type { AgentToolServices } from '../services.ts';
 import { toolWorkspace } from '../testing.ts';
@@ -28,7 +28,13 @@ const definition = {
   runAt: schedule.runAt,
 };
 
-function automationTools({ granted = true, runs = [] as Partial<AutomationRun>[] } = {}) {
+interface Case {
+  granted?: boolean;
+  runs?: Partial<AutomationRun>[];
+  plan?: AutomationSchedule;
+}
+
+function automationTools({ granted = true, runs = [], plan = schedule }: Case = {}) {
   const approvals: ApprovalDraft[] = [];
   const saved: unknown[] = [];
   const run = {
@@ -42,7 +48,7 @@ function automationTools({ granted = true, runs = [] as Partial<AutomationRun>[]
   const services: AgentToolServices = {
     automationContext: { taskId: 'task', workspacePath: join('/', 'here'), timezone: schedule.timezone },
     requestApproval: async (draft) => approvals.push(draft) > 0 && granted,
-    listAutomations: async () => [stored],
+    listAutomations: async () => [{ ...stored, schedule: plan }],
     saveAutomation: async (input) => (saved.push(input), stored),
     setAutomationStatus: async () => stored,
     runAutomationNow: async () => [{ ...stored, runs: runs.map((fields) => ({ ...run, ...fields })) }],
@@ -63,6 +69,38 @@ test.each([
   const { call, saved } = automationTools();
   await call('create_or_update_automation', { ...definition, ...args });
   expect(saved).toMatchObject([input]);
+});
+
+const daily: AutomationSchedule = {
+  type: 'rrule',
+  startsAt: '2030-01-01T00:00:00.000Z',
+  rrule: 'FREQ=DAILY',
+  timezone: 'Asia/Shanghai',
+};
+
+test.each([
+  ['nothing', {}, {}],
+  ['the rhythm', { rrule: 'FREQ=WEEKLY' }, { schedule: { ...daily, rrule: 'FREQ=WEEKLY' } }],
+  ['the time', { startsAt: '2030-01-01T09:00' }, { schedule: { ...daily, startsAt: '2030-01-01T09:00' } }],
+  ['the zone', { timezone: 'UTC' }, { schedule: { ...daily, startsAt: '2030-01-01T08:00', timezone: 'UTC' } }],
+  [
+    'to one run',
+    { runAt: '2030-02-01' },
+    { schedule: { type: 'once', runAt: '2030-02-01', timezone: daily.timezone } },
+  ],
+  ['the task', { destination: 'existing-task' }, { destination: 'existing-task', taskId: 'task', projects: [] }],
+])('an update changes %s and keeps the rest', async (_change, args, changed) => {
+  const { call, saved } = automationTools({ plan: daily });
+  await call('create_or_update_automation', { id: 'weekly', ...args });
+  const { name, prompt, destination, projects, permission, notify } = stored;
+  const kept = { id: 'weekly', name, prompt, destination, projects, permission, notify, schedule: daily };
+  expect(saved).toEqual([{ ...kept, ...changed }]);
+});
+
+test('a single run made daily keeps its time', async () => {
+  const { call, saved } = automationTools();
+  await call('create_or_update_automation', { id: 'weekly', rrule: 'FREQ=DAILY' });
+  expect(saved).toMatchObject([{ schedule: { type: 'rrule', startsAt: schedule.runAt, rrule: 'FREQ=DAILY' } }]);
 });
 
 test.each([

@@ -9,6 +9,7 @@ import {
   MAX_AUTOMATION_NAME_LENGTH,
   manualLaunchError,
 } from '../../../contracts/automations.ts';
+import { toZonedWallClock } from '../../../contracts/schedule.ts';
 import type { ApprovalDraft, ToolResult } from '../../../contracts/tools.ts';
 import { type JsonObject, oneOf } from '../../../contracts/values.ts';
 import { shownText } from '../activity-card.ts';
@@ -68,12 +69,24 @@ const listAutomations = defineTool({
   },
 });
 
+/** What an update may leave out. In another time zone a time stays what the clock showed. */
+function keptTimes(stored: AutomationSchedule | undefined, timezone: string) {
+  if (!stored) return {};
+  const instant = stored.type === 'once' ? stored.runAt : stored.startsAt;
+  const time = timezone === stored.timezone ? instant : toZonedWallClock(instant, stored.timezone);
+  return stored.type === 'once' ? { runAt: time, startsAt: time } : { startsAt: time, rrule: stored.rrule };
+}
+
 /** The texts pass unparsed; the registry judges them. */
-function readSchedule(args: JsonObject, defaultZone: string): AutomationSchedule {
-  const type = choiceValue(SCHEDULE_TYPES, args.scheduleType, 'scheduleType 必须是 once 或 rrule。');
-  const timezone = stringArgument(args, 'timezone', false) || defaultZone;
-  if (type === 'once') return { type, runAt: stringArgument(args, 'runAt'), timezone };
-  return { type, startsAt: stringArgument(args, 'startsAt'), rrule: stringArgument(args, 'rrule'), timezone };
+function readSchedule(args: JsonObject, defaultZone: string, stored?: AutomationSchedule): AutomationSchedule {
+  const given = (name: string) => stringArgument(args, name, false);
+  const timezone = given('timezone') || stored?.timezone || defaultZone;
+  const impliedType = stored && ((given('rrule') && 'rrule') || (given('runAt') && 'once') || stored.type);
+  const type = choiceValue(SCHEDULE_TYPES, args.scheduleType ?? impliedType, 'scheduleType 必须是 once 或 rrule。');
+  const kept: { runAt?: string; startsAt?: string; rrule?: string } = keptTimes(stored, timezone);
+  const read = (name: keyof typeof kept) => given(name) || kept[name] || stringArgument(args, name);
+  if (type === 'once') return { type, runAt: read('runAt'), timezone };
+  return { type, startsAt: read('startsAt'), rrule: read('rrule'), timezone };
 }
 
 function projectsOf(args: JsonObject, path: string, stored?: AutomationRecord): AutomationInput['projects'] {
@@ -86,22 +99,24 @@ async function readSaveInput(
   here: AutomationContext,
   list: () => Promise<AutomationRecord[]>,
 ): Promise<AutomationInput> {
-  const [name, prompt] = [stringArgument(args, 'name'), stringArgument(args, 'prompt')];
   const id = stringArgument(args, 'id', false) || undefined;
-  const destination = choiceValue(
-    AUTOMATION_DESTINATIONS,
-    args.destination,
-    'destination 必须是 new-task 或 existing-task。',
-  );
-  const schedule = readSchedule(args, here.timezone);
   const stored = id ? (await list()).find((record) => record.id === id) : undefined;
   if (id && !stored) throw new Error('要更新的自动化不存在，请重新读取自动化清单。');
+  const name = stringArgument(args, 'name', !stored) || (stored?.name ?? '');
+  const prompt = stringArgument(args, 'prompt', !stored) || (stored?.prompt ?? '');
+  const destination = choiceValue(
+    AUTOMATION_DESTINATIONS,
+    args.destination ?? stored?.destination,
+    'destination 必须是 new-task 或 existing-task。',
+  );
+  const taskId = args.destination === undefined ? stored?.taskId : here.taskId;
+  const schedule = readSchedule(args, here.timezone, stored?.schedule);
   return {
     id,
     name,
     prompt,
     destination,
-    taskId: destination === 'existing-task' ? here.taskId : undefined,
+    taskId: destination === 'existing-task' ? taskId : undefined,
     projects: destination === 'new-task' ? projectsOf(args, here.workspacePath, stored) : [],
     permission: oneOf(PERMISSIONS, args.permission, stored?.permission ?? 'read-only'),
     schedule,
@@ -112,32 +127,26 @@ async function readSaveInput(
 const createOrUpdateAutomation = defineTool({
   name: 'create_or_update_automation',
   description:
-    '创建或更新一个持久自动化。仅在用户明确要求定时、周期性运行或修改已有自动化时使用；调用后会向用户显示审批。new-task 默认在当前项目运行，existing-task 会回到当前对话。计划可以是单次时间，或 FREQ 为 MINUTELY、HOURLY、DAILY、WEEKLY、MONTHLY 的 RFC 5545 RRULE。',
-  parameters: objectSchema(
-    {
-      id: text('更新时填写 list_automations 返回的 id；创建时省略'),
-      name: text('简短、稳定的名称'),
-      prompt: text('每次运行都能独立理解的完整、持久的指令：写清检查什么、什么算重要结果、何时停止'),
-      destination: choice(
-        AUTOMATION_DESTINATIONS,
-        'new-task：每次运行新建一个结果任务；existing-task：每次运行回到当前任务',
-      ),
-      scheduleType: choice(SCHEDULE_TYPES, 'once：单次运行；rrule：按规则重复'),
-      runAt: text('单次运行的 ISO 8601 时间，scheduleType 为 once 时必填；不带时区时按 timezone 理解'),
-      startsAt: text('重复计划的 ISO 8601 开始时间，scheduleType 为 rrule 时必填；不带时区时按 timezone 理解'),
-      rrule: text(
-        'RFC 5545 RRULE，scheduleType 为 rrule 时必填，例如 FREQ=DAILY;BYHOUR=9;BYMINUTE=0。支持 INTERVAL、BYDAY（不带序号）、BYHOUR、BYMINUTE、BYMONTHDAY（1–31）、COUNT 和 UNTIL',
-      ),
-      timezone: text('IANA 时区，默认为当前系统时区'),
-      environment: choice(['local', 'worktree'], '新任务直接在当前项目中工作，或使用独立的 worktree；默认 local'),
-      permission: choice(
-        PERMISSIONS,
-        '无人值守权限，默认 read-only；workspace-write 只允许项目内可审计的写入。更新时省略则保持不变',
-      ),
-      notify: flag('完成或失败时是否发送桌面通知，默认 true'),
-    },
-    ['name', 'prompt', 'destination', 'scheduleType'],
-  ),
+    '创建或更新一个持久自动化。仅在用户明确要求定时、周期性运行或修改已有自动化时使用；调用后会向用户显示审批。更新时填写 id 和要改的参数即可，其余保持不变；创建时必须提供 name、prompt、destination 和 scheduleType。new-task 默认在当前项目运行，existing-task 会回到当前对话。计划可以是单次时间，或 FREQ 为 MINUTELY、HOURLY、DAILY、WEEKLY、MONTHLY 的 RFC 5545 RRULE。',
+  parameters: objectSchema({
+    id: text('更新时填写 list_automations 返回的 id；创建时省略'),
+    name: text('简短、稳定的名称'),
+    prompt: text('每次运行都能独立理解的完整、持久的指令：写清检查什么、什么算重要结果、何时停止'),
+    destination: choice(
+      AUTOMATION_DESTINATIONS,
+      'new-task：每次运行新建一个结果任务；existing-task：每次运行回到当前任务',
+    ),
+    scheduleType: choice(SCHEDULE_TYPES, 'once：单次运行；rrule：按规则重复'),
+    runAt: text('单次运行的 ISO 8601 时间，创建 once 计划时必填；不带时区时按 timezone 理解'),
+    startsAt: text('重复计划的 ISO 8601 开始时间，创建 rrule 计划时必填；不带时区时按 timezone 理解'),
+    rrule: text(
+      'RFC 5545 RRULE，创建 rrule 计划时必填，例如 FREQ=DAILY;BYHOUR=9;BYMINUTE=0。支持 INTERVAL、BYDAY（不带序号）、BYHOUR、BYMINUTE、BYMONTHDAY（1–31）、COUNT（从 startsAt 算起）和 UNTIL',
+    ),
+    timezone: text('IANA 时区，创建时默认为当前系统时区'),
+    environment: choice(['local', 'worktree'], '新任务直接在当前项目中工作，或使用独立的 worktree；默认 local'),
+    permission: choice(PERMISSIONS, '无人值守权限，默认 read-only；workspace-write 只允许项目内可审计的写入'),
+    notify: flag('完成或失败时是否发送桌面通知，默认 true'),
+  }),
   card: (args) => ({
     label: '等待批准自动化计划',
     kind: 'write',

@@ -1,10 +1,13 @@
+import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import type { AttachmentRecord } from '../../../contracts/task.ts';
 import type { ApprovalDraft } from '../../../contracts/tools.ts';
 import { runStatisticalAnalysis } from '../../outputs/analysis-runtime.ts';
 import { hasProgram } from '../../outputs/testing.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { toolWorkspace } from '../testing.ts';
 
-function statistics(isGranted = true) {
+function statistics(isGranted = true, authorizedAttachments: AttachmentRecord[] = []) {
   const { root, services, run } = toolWorkspace();
   const asked: ApprovalDraft[] = [];
   const analyse = (args: object) =>
@@ -12,6 +15,7 @@ function statistics(isGranted = true) {
       'run_statistical_analysis',
       { language: 'python', analysisName: '产量', purpose: '比较处理', script: 'pass', ...args },
       {
+        authorizedAttachments,
         requestApproval: async (draft) => asked.push(draft) > 0 && isGranted,
         runStatisticalAnalysis: (input) => runStatisticalAnalysis(root, input, services),
       },
@@ -20,13 +24,19 @@ function statistics(isGranted = true) {
 }
 
 test.each([
-  [{ language: 'Python' }, 'language 必须是 python 或 r。', 0],
-  [{ script: 'x'.repeat(200_001) }, '统计脚本不能超过 200000 个字符。', 0],
-  [{ analysisName: '名'.repeat(121) }, '分析名称不能为空且不能超过 120 个字符。', 1],
-])('faulty arguments run nothing (%#)', async (args, message, approvals) => {
+  [{ language: 'Python' }, 'language 必须是 python 或 r。'],
+  [{ script: 'x'.repeat(200_001) }, '统计脚本不能超过 200000 个字符。'],
+  [{ analysisName: '名'.repeat(121) }, '分析名称不能为空且不能超过 120 个字符。'],
+  [{ inputPaths: ['../a.csv'] }, '分析文件路径无效：../a.csv'],
+  // Which files the user has attached is not for the model to say.
+  [
+    { inputPaths: ['hosts'], attachments: [{ name: 'hosts', path: '/etc/hosts' }] },
+    '找不到输入文件“hosts”：项目空间中没有它，当前任务也没有这个名称的附件。',
+  ],
+])('faulty arguments are refused before the user is asked (%#)', async (args, message) => {
   const { asked, analyse } = statistics();
   await expect(analyse(args)).rejects.toMatchObject({ message, nothingDone: true });
-  expect(asked).toHaveLength(approvals);
+  expect(asked).toHaveLength(0);
 });
 
 test('the user sees what is asked for, and a no runs nothing', async () => {
@@ -40,7 +50,7 @@ test('the user sees what is asked for, and a no runs nothing', async () => {
 });
 
 describe.skipIf(!hasProgram('python3', '-V'))('a run', () => {
-  test('vouches for its records, but not for its outputs', async () => {
+  test('gives its outputs and records, each with what was read back from the disk', async () => {
     const outputFiles = [{ path: 'a.png', description: '图' }];
     const result = await statistics().analyse({ script: '(OUTPUT_DIR / "a.png").write_text("x")', outputFiles });
     const { bundlePath } = JSON.parse(result.output);
@@ -52,16 +62,27 @@ describe.skipIf(!hasProgram('python3', '-V'))('a run', () => {
         { name: 'a.png', type: 'figure' },
       ],
     });
-    expect(result.verifiedFiles).toHaveLength(9);
     expect(result.changes?.slice(-2)).toMatchObject([
       { path: `${bundlePath}/rerun.sh`, kind: 'text', reversible: true, reviewStatus: 'pending' },
-      { path: `${bundlePath}/outputs/a.png`, kind: 'binary', afterBytes: 1 },
+      { path: `${bundlePath}/outputs/a.png`, kind: 'binary', afterBytes: 1, afterSha256: expect.any(String) },
     ]);
   });
 
-  test('that fails is a failed result, not an error', async () => {
-    const result = await statistics().analyse({ script: 'raise SystemExit("缺少列")' });
-    expect(result).toMatchObject({ failed: true, label: '统计分析未通过验证', detail: '缺少列', verifiedFiles: [] });
-    expect(JSON.parse(result.output)).toMatchObject({ ok: false, status: 'failed', exitCode: 1 });
+  test('reads an attachment from outside the project by its name', async () => {
+    const path = join(temporaryFolder({ '产量.csv': '7439.4' }), '产量.csv');
+    const attachment: AttachmentRecord = { id: 'a', name: '产量.csv', path, kind: 'spreadsheet', sizeLabel: '6 B' };
+    const script = 'print((INPUT_DIR / "产量.csv").read_text())';
+    const result = await statistics(true, [attachment]).analyse({ script, inputPaths: ['产量.csv'] });
+    expect(JSON.parse(result.output)).toMatchObject({ ok: true, stdout: '7439.4\n' });
+  });
+
+  test('that fails is a failed result that begins with the error', async () => {
+    const script = 'print("第 1 行\\n" * 9_000)\nraise SystemExit("缺少列")';
+    const outputFiles = [{ path: 'anova.csv', description: '方差分析' }];
+    const result = await statistics().analyse({ script, outputFiles });
+    expect(result).toMatchObject({ failed: true, label: '统计分析未通过验证', detail: '缺少列' });
+    expect(result.output).toMatch(/^{"ok":false,"status":"failed","failure":"缺少列","exitCode":1,/);
+    expect(JSON.parse(result.output)).toMatchObject({ validationErrors: ['缺少必需输出：outputs/anova.csv'] });
+    expect(result.output.indexOf('bundlePath')).toBeLessThan(4_000);
   });
 });

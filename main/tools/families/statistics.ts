@@ -4,22 +4,37 @@ import {
   type AnalysisLanguage,
   type AnalysisRuntimeInfo,
 } from '../../../contracts/analysis.ts';
+import { errorMessage, isAbortError, isNothingDone, nothingDoneError } from '../../../contracts/errors.ts';
 import { fileExtension } from '../../../contracts/file-types.ts';
 import type { ApprovalDraft, FileChangeDraft, ToolResult } from '../../../contracts/tools.ts';
 import { asList, type JsonObject } from '../../../contracts/values.ts';
-import { ANALYSIS_LIMITS, type AnalysisRunFile, type AnalysisRunResult } from '../../outputs/analysis-runtime.ts';
+import {
+  ANALYSIS_LIMITS,
+  type AnalysisRunFile,
+  type AnalysisRunInput,
+  type AnalysisRunResult,
+  checkAnalysisInput,
+} from '../../outputs/analysis-runtime.ts';
 import { shownText } from '../activity-card.ts';
 import { choiceValue, stringArgument } from '../arguments.ts';
 import { artifactDraft } from '../artifacts.ts';
 import { defineTool, requireService } from '../define-tool.ts';
 import { choice, flag, integer, list, objectSchema, text } from '../schema.ts';
 import { trackedChange, trackingMap } from '../tracked-write.ts';
+import { keptEnds } from './failure-output.ts';
 
 const MAX_PREVIEW_CHARS = 4_000;
+/** For the failure and the ends of both streams together. */
+const MAX_FAILURE_CHARS = 2_500;
+const MIN_STREAM_CHARS = 500;
 const TEXT_EXTENSIONS = '.py .r .rmd .ipynb .json .txt .md .ps1 .sh .csv .tsv .svg .html'.split(' ');
-const READ_BACK_EVIDENCE = '统计执行器已回读并匹配运行记录写后 SHA-256；不代表声明成果内容或科研结论已验收。';
 
-type Analysis = JsonObject & { language: AnalysisLanguage; analysisName: string; purpose: string; script: string };
+type Analysis = AnalysisRunInput & {
+  language: AnalysisLanguage;
+  analysisName: string;
+  purpose: string;
+  script: string;
+};
 
 const runtimeState = ({ available, version }: AnalysisRuntimeInfo) => (available ? version || '可用' : '不可用');
 
@@ -43,13 +58,13 @@ const inspectAnalysisRuntime = defineTool({
   },
 });
 
-function readAnalysis(args: JsonObject): Analysis {
+function readAnalysis(args: JsonObject, attachments: AnalysisRunInput['attachments'] = []): Analysis {
   const language = choiceValue(ANALYSIS_LANGUAGES, args.language, 'language 必须是 python 或 r。');
   const analysisName = stringArgument(args, 'analysisName');
   const purpose = stringArgument(args, 'purpose');
   const script = stringArgument(args, 'script');
-  if (script.length > ANALYSIS_LIMITS.MAX_SCRIPT_CHARS) throw new Error('统计脚本不能超过 200000 个字符。');
-  return { ...args, language, analysisName, purpose, script };
+  if (script.length > ANALYSIS_LIMITS.MAX_SCRIPT_CHARS) throw nothingDoneError('统计脚本不能超过 200000 个字符。');
+  return { ...args, attachments, language, analysisName, purpose, script };
 }
 
 function approvalDraft(analysis: Analysis): ApprovalDraft {
@@ -89,20 +104,23 @@ function bundleChange({ path, bytes, sha256 }: AnalysisRunFile): FileChangeDraft
 
 function runOutput(run: AnalysisRunResult): string {
   const { language, version, command } = run.runtime;
+  const passed = run.status === 'completed';
+  const { failure = '', stdoutPreview: stdout, stderrPreview: stderr } = run;
+  const streamRoom = Math.max(MIN_STREAM_CHARS, MAX_FAILURE_CHARS - failure.length);
+  // What went wrong comes first: of a failed run the model gets only the beginning.
   return JSON.stringify({
-    ok: run.status === 'completed',
+    ok: passed,
     status: run.status,
+    failure: run.failure,
+    exitCode: run.exitCode,
+    validationErrors: run.validationErrors,
+    ...(passed ? { stdout, stderr } : keptEnds({ stdout, stderr: stderr.replace(failure, '') }, streamRoom)),
     bundlePath: run.bundlePath,
     runtime: { language, version, command },
     seed: run.seed,
-    exitCode: run.exitCode,
     durationMs: run.durationMs,
     outputs: run.outputFiles,
-    validationErrors: run.validationErrors,
     warnings: run.warnings,
-    failure: run.failure,
-    stdout: run.stdoutPreview,
-    stderr: run.stderrPreview,
     notice: '科研结论必须在复核模型诊断、效应量、置信区间、试验设计和产物后形成。',
   });
 }
@@ -111,21 +129,19 @@ function runResult(run: AnalysisRunResult): ToolResult {
   const { status, bundlePath, files, outputFiles } = run;
   const passed = status === 'completed';
   const tracking = trackingMap(run.tracking);
-  // The declared outputs are left for the model to check: a matching hash says nothing about what they hold.
-  const records = passed ? files.filter(({ kind }) => kind !== 'output') : [];
   return {
     output: runOutput(run),
     label: passed ? '完成可复现统计分析' : '统计分析未通过验证',
     detail: passed ? `已保存 ${outputFiles.length} 个声明成果及完整复现记录。` : (run.failure ?? `运行状态：${status}`),
     kind: 'compute',
     failed: !passed,
+    ...(status === 'timed_out' && { failureReason: run.failure }),
     artifacts: [
       artifactDraft(`${bundlePath}/report.md`, 'markdown', `${run.analysisName} · 运行报告`),
       ...outputFiles.map(({ path }) => artifactDraft(path)),
     ],
     changes: files.map((file) => trackedChange(tracking, bundleChange(file))),
     artifactRoot: bundlePath,
-    verifiedFiles: records.map(({ path, sha256 }) => ({ path, sha256, evidence: READ_BACK_EVIDENCE })),
   };
 }
 
@@ -138,13 +154,18 @@ const outputFile = objectSchema(
   ['path', 'description'],
 );
 
+/** Before the interpreter starts, all that can go wrong is told by the host: arguments, inputs, a missing program. */
+function refuseUnstarted(error: unknown): never {
+  throw isNothingDone(error) && !isAbortError(error) ? nothingDoneError(errorMessage(error)) : error;
+}
+
 const runStatisticalAnalysis = defineTool({
   name: 'run_statistical_analysis',
   description: [
     '经用户明确批准后运行通用的 Python 或 R 统计脚本。输入文件会复制到临时目录，脚本按 INPUT_DIR 与 OUTPUT_DIR 约定读取暂存输入、写出声明产物；应用会保存脚本、输入 SHA-256、随机种子、环境、日志、验证报告、Notebook 或 R Markdown 以及复跑脚本，并回读整个运行包核对写后哈希。',
-    '输入只能是项目空间内的文件：位于别处的附件不会被复制进来，须请用户先把它放入项目。',
-    '脚本应为每项结果打印一行，数字的写法与最终答复保持一致：用中文写出效应，再写 p 值、是否显著和方向，例如：施氮使产量提高 1.25 t/ha, p = 0.003, significant: true, direction: "increase"（下降写 "decrease"）。答复审计依据这些行核对结论。',
-    'matplotlib 的中文标签须设置字体：rcParams["font.sans-serif"] = ["Microsoft YaHei", "PingFang SC", "Noto Sans CJK SC", "Noto Sans CJK JP"]；用于海报的 matplotlib 图请保存为 PNG，它的 SVG 无法通过安全校验。',
+    'inputPaths 填写项目内的相对路径；当前任务的附件直接填写文件名，即使它位于项目之外。两者都会复制到 INPUT_DIR 之下的同名路径。',
+    '脚本应为每项结果打印一行：用中文写出效应，再写 p 值、是否显著和方向，例如：施氮使产量提高 1.25 t/ha, p = 0.003, significant: true, direction: "increase"（下降写 "decrease"）。答复审计依据这些行核对结论；答复中的数字按惯例取舍，很小的 p 值写作 p < 0.001。',
+    'matplotlib 的中文标签须设置字体：rcParams["font.sans-serif"] = ["Microsoft YaHei", "PingFang SC", "Noto Sans CJK SC", "Noto Sans CJK JP"]；用于海报的图请保存为 PNG：matplotlib 和 ggplot2 的 ggsave("x.svg")（svglite）写出的 SVG 无法通过安全校验。',
     '执行计划的结果断言可使用运行包内的相对路径 outputs/<文件名>。工具返回 bundlePath 与产物的完整项目路径后，必须回读真实输出核对数据，或用合适的工具核验图件；不得把运行成功当作已经复核的科研结论。不得编造数据、显著性或结论，必须声明输入、输出、假设和目的。',
   ].join('\n'),
   parameters: objectSchema(
@@ -155,7 +176,9 @@ const runStatisticalAnalysis = defineTool({
       script: text(
         '完整、可运行的脚本。Python 已注入 Path 对象 INPUT_DIR 与 OUTPUT_DIR：用 INPUT_DIR / "输入的项目相对路径" 读取声明的输入，把声明产物写到 OUTPUT_DIR 之下；不得重新定义这两个名称，也不得读取同名环境变量。R 已注入同名的目录字符串，请配合 file.path 使用。绝不能硬编码结果或 p 值',
       ),
-      inputPaths: list(text(), '真实输入文件在项目空间内的相对路径', { maxItems: ANALYSIS_LIMITS.MAX_INPUT_FILES }),
+      inputPaths: list(text(), '真实输入文件在项目空间内的相对路径，或任务附件的文件名', {
+        maxItems: ANALYSIS_LIMITS.MAX_INPUT_FILES,
+      }),
       outputFiles: list(outputFile, '脚本可能提交的全部产物；未声明的文件会使验证失败，且不会提交', {
         maxItems: ANALYSIS_LIMITS.MAX_OUTPUT_FILES,
       }),
@@ -171,15 +194,17 @@ const runStatisticalAnalysis = defineTool({
     ['language', 'analysisName', 'purpose', 'script'],
   ),
   card: (args) => ({ label: '等待批准统计分析', kind: 'compute', detail: shownText(args.purpose, '分析目的待核验') }),
-  async prepare(args, { services, signal }) {
+  async prepare(args, { root, services, signal }) {
     const missing = '当前运行环境未启用经批准的统计执行服务。';
     const requestApproval = requireService(services.requestApproval, missing);
     const execute = requireService(services.runStatisticalAnalysis, missing);
-    const analysis = readAnalysis(args);
-    if (!(await requestApproval(approvalDraft(analysis), signal))) throw new Error('用户未授权运行这段统计代码。');
+    const analysis = readAnalysis(args, services.authorizedAttachments);
+    await checkAnalysisInput(root, analysis);
+    if (!(await requestApproval(approvalDraft(analysis), signal)))
+      throw nothingDoneError('用户未授权运行这段统计代码。');
     return { execute, analysis };
   },
-  run: async ({ execute, analysis }, { signal }) => runResult(await execute(analysis, signal)),
+  run: async ({ execute, analysis }, { signal }) => runResult(await execute(analysis, signal).catch(refuseUnstarted)),
 });
 
 export const statisticsTools = [inspectAnalysisRuntime, runStatisticalAnalysis];

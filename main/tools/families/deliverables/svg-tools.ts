@@ -69,7 +69,7 @@ export const posterTool = deliverableTool({
   name: 'create_academic_poster',
   description: [
     '生成适合正式印刷的 A0 或 A1 可编辑 SVG 学术海报，由带机构标识的标题区、核心发现、多栏证据板块、图件阵列、结论和完整参考文献组成。提供的图件、数据、图注与标识原样嵌入；没有内容的占位板块会被拒绝，超出容量的文字也会被拒绝而不是缩小或截断。',
-    '图件与标识必须已在项目空间内，每个不超过 4 MB；位于别处的附件须请用户先放入项目。matplotlib 的图请保存为 PNG，它的 SVG 无法通过安全校验。',
+    '图件与标识必须已在项目空间内，每个不超过 4 MB；位于别处的附件须请用户先放入项目。matplotlib 和 ggplot2 的图请保存为 PNG：它们的 savefig("x.svg") 与 ggsave("x.svg")（svglite）无法通过安全校验。',
   ].join(''),
   parameters: objectSchema(
     {
