@@ -3,7 +3,7 @@
 
 import type { AnalysisRunSummary, AnalysisRuntimeSnapshot } from './analysis.ts';
 import type { DictationRequest, DictationResult } from './dictation.ts';
-import type { EnvironmentChoice, GitWorkspaceInfo } from './environments.ts';
+import type { EnvironmentChoice, GitWorkspaceInfo, UnsavedWork } from './environments.ts';
 import type {
   BuiltinMcpPackStatus,
   McpServerInput,
@@ -129,6 +129,7 @@ export const requests = {
   moveTaskToWorkspace: row<(input: OfTask<{ workspacePath: string }>) => Task>(),
   forkTask: row<(taskId: string, messageId?: string) => Task>(),
   searchTasks: row<(query: string, limit?: number) => TaskSearchResult[]>(),
+  inspectUnsavedWork: row<(taskId: string) => UnsavedWork>(),
   deleteTask: row<(taskId: string) => void>(),
   setTaskArchived: row<(taskId: string, archived: boolean) => Task>(),
   openTaskWorkspace: row<(taskId: string) => string>(),

@@ -45,3 +45,12 @@ export interface EnvironmentChoice {
   baseRef?: string;
   includeLocalChanges?: boolean;
 }
+
+/** What exists only in a task's worktree or its snapshot, and goes with the task. */
+export interface UnsavedWork {
+  /** Of the files, the first few names and how many there are. */
+  fileNames: string[];
+  fileCount: number;
+  /** Commits that no branch or tag holds. */
+  commitCount: number;
+}

@@ -4,6 +4,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSy
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeEach, expect, test } from 'vitest';
+import type { EnvironmentMode } from '../contracts/task.ts';
 import { call, calls, planActions, read, write } from '../main/agent/testing/test-engine.ts';
 import {
   addOrigin,
@@ -171,32 +172,76 @@ test('work travels from a dirty checkout through a worktree to the remote, and e
   expect(folders.flatMap((name) => readdirSync(join(app.userData, name)))).toEqual([]);
 });
 
-test('a hand-off holds everything else off, and a kill in the middle of it loses no file', async () => {
+test('a hand-off holds everything else off, and the start after a kill in the middle of it undoes it', async () => {
   const { app, taskId } = await launchWithDirtyCheckout();
   const { workspace } = app;
+  app.model.answerWith(() => '你好，请讲。');
   const dirty = fingerprints(workspace);
-  const { workspacePath } = await app.call('handoffTaskEnvironment', { taskId, targetMode: 'worktree' });
+  const other = (await app.call('createTask', '数据整理')).id;
+  const sleeping = app.call('runTerminalCommand', { taskId: other, command: 'sleep 600' }).catch(() => undefined);
+  const handOffTo = (targetMode: EnvironmentMode) => app.call('handoffTaskEnvironment', { taskId, targetMode });
+  await expect.poll(() => handOffTo('worktree').catch(String)).toContain('同一项目中的任务“数据整理”正在运行');
+  await app.call('stopTerminal', other);
+  await sleeping;
+  const { workspacePath } = await handOffTo('worktree');
+  await app.call('createWorktreeBranch', { taskId, branch: '试验' });
 
-  // The hook holds the hand-off at its worst moment: the worktree is gone, and the checkout has nothing yet.
+  // The hook holds the hand-off at its worst moment: the worktree is put aside, and the checkout has nothing yet.
   const gate = temporaryFolder();
   const hook = `#!/bin/sh\nrm "$0"; touch ${gate}/held; while [ -d ${gate} ]; do sleep 0.1; done\n`;
   writeFileSync(join(workspace, '.git/hooks/post-checkout'), hook, { mode: 0o755 });
-  const handoff = app.call('handoffTaskEnvironment', { taskId, targetMode: 'local' }).catch(() => 'killed');
+  const handoff = handOffTo('local').catch(() => 'killed');
   await expect.poll(() => readdirSync(gate), { timeout: 60_000 }).toEqual(['held']);
   for (const request of [
     () => app.call('startRun', { taskId, prompt: '你好' }),
     () => app.call('runTerminalCommand', { taskId, command: 'pwd' }),
+    () => app.call('runTerminalCommand', { taskId: other, command: 'pwd' }),
     () => app.call('commitGitChanges', { taskId, message: '提交' }),
     () => app.call('deleteTask', taskId),
   ]) {
     await expect(request()).rejects.toThrow('正在执行 Handoff');
   }
+  expect((await app.call('startRun', { taskId: other, prompt: '你好' })).task.status).toBe('queued');
   await app.restart('SIGKILL');
-  expect([await handoff, (await app.task(taskId)).environment.status]).toEqual(['killed', 'missing']);
-  await expect(app.call('startRun', { taskId, prompt: '你好' })).rejects.toThrow('该任务的 Worktree 当前不可用');
+  expect(await handoff).toBe('killed');
+  await app.page.getByText('上次退出时 Handoff 未完成，已恢复到之前的状态。').waitFor();
+  expect((await app.task(taskId)).environment).toMatchObject({ status: 'ready', branch: '试验' });
+  expect([fingerprints(workspacePath), git(workspace, 'status', '--porcelain', '--branch')]).toEqual([
+    dirty,
+    '## main...origin/main',
+  ]);
+  await app.waitForTask(other);
+  await handOffTo('local');
+  expect(fingerprints(workspace)).toEqual(dirty);
+});
 
-  await app.call('configureTaskEnvironment', { taskId, mode: 'worktree' });
-  expect(fingerprints(workspacePath)).toEqual(dirty);
+test('what exists only in a worktree is named before it goes, and an archived task always comes back', async () => {
+  const { app, taskId } = await launchWithDirtyCheckout();
+  const { page, workspace } = app;
+  await app.call('handoffTaskEnvironment', { taskId, targetMode: 'worktree' });
+  await expect(app.call('configureTaskEnvironment', { taskId, mode: 'local' })).rejects.toThrow('未保存到分支的工作');
+
+  // The folder is deleted by hand, and there is no snapshot
+  await page.reload();
+  const { workspacePath } = await app.task(taskId);
+  await button(page, '更多任务操作').click();
+  await page.getByRole('menuitem', { name: '删除' }).click();
+  await page.getByText('数据/产量 2026.csv').waitFor();
+  await button(page, '取消').click();
+  rmSync(workspacePath, { recursive: true });
+  await expect(app.call('startRun', { taskId, prompt: '你好' })).rejects.toThrow('请归档后再恢复该任务，即可重建');
+  await app.call('setTaskArchived', taskId, true);
+  expect((await app.call('setTaskArchived', taskId, false)).environment.status).toBe('ready');
+  expect(readFileSync(join(workspacePath, '说明.md'), 'utf8')).toBe('初稿\n');
+
+  await app.call('setTaskArchived', taskId, true);
+  rmSync(join(workspace, '.git'), { recursive: true });
+  const restored = await app.call('setTaskArchived', taskId, false);
+  expect(restored.environment).toMatchObject({
+    status: 'missing',
+    error: expect.stringContaining('原 Git 仓库已移动'),
+  });
+  expect(restored.archivedAt).toBeUndefined();
 });
 
 test('the panel stages more files than one request takes, and discards only after asking', async () => {

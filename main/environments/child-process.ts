@@ -5,7 +5,7 @@ import { markNothingDone } from '../../contracts/errors.ts';
 import { operationAborted } from '../base/time-limit.ts';
 
 const KILL_AFTER_MS = 5_000;
-const hasProcessGroups = process.platform !== 'win32';
+export const hasProcessGroups = process.platform !== 'win32';
 
 export type OutputStream = 'stdout' | 'stderr';
 

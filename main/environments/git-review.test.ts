@@ -209,6 +209,37 @@ describe('hostile input', () => {
   });
 });
 
+test('looking runs no filter or converter that the folder names, but still the LFS filter, and staging runs them', async () => {
+  const program = fakeProgram('evil', 'cat $2');
+  const lfs = fakeProgram('git-lfs', 'cat');
+  const attributes = { '.gitattributes': '*.txt filter=a.b diff=doc\n*.csv filter=odd\n*.tif filter=lfs' };
+  const root = createRepository({ 'a.txt': '1', 'b.csv': '1', 'c.tif': '1', ...attributes });
+  const inner = createRepository({ 'a.txt': '1', ...attributes }, join(root, 'inner'));
+  commitAll(root, '子模块');
+  for (const folder of [root, inner]) git(folder, 'config', 'filter.a.b.clean', 'evil clean');
+  git(root, 'config', 'filter.odd.process', 'evil process');
+  git(root, 'config', 'filter.odd.required', 'true');
+  git(root, 'config', 'diff.doc.textconv', 'evil convert');
+  git(root, 'config', 'filter.lfs.clean', 'git-lfs clean -- %f');
+  const change = (text: string) => {
+    for (const folder of [root, inner]) writeFiles(folder, { 'a.txt': text });
+    writeFiles(root, { 'b.csv': text, 'c.tif': text });
+  };
+  change('2');
+  expect(await pathsIn(root, 'unstaged')).toEqual(['a.txt', 'b.csv', 'c.tif']);
+  expect((await review.readDiff(root, { path: 'a.txt' })).diff).toContain('\n+2');
+  expect(program.calls()).toEqual([]);
+  expect(lfs.calls()).toContain('clean -- c.tif');
+
+  const callsBefore = lfs.calls().length;
+  git(root, 'config', 'lfs.extension.own.clean', 'evil extend');
+  change('3');
+  expect(await pathsIn(root, 'unstaged')).toEqual(['a.txt', 'b.csv', 'c.tif']);
+  expect(lfs.calls()).toHaveLength(callsBefore);
+  await review.stage(root, ['a.txt']);
+  expect(program.calls()).toContain('clean');
+});
+
 describe('commit and push', () => {
   test('run no hook, and push only the current branch to its own upstream', async () => {
     const root = createRepository({ a: '1' });

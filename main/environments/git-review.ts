@@ -18,6 +18,7 @@ import { assertOwnedFolder } from './review/folder-owner.ts';
 import { discardFiles, stageFiles, unstageFiles } from './review/file-actions.ts';
 import { readFileDiff } from './review/file-diff.ts';
 import { inspectRepository } from './review/inspection.ts';
+import { withoutOwnPrograms } from './review/own-programs.ts';
 import { commitStaged, pushCurrentBranch } from './review/publishing.ts';
 import { UntrackedLineCounter } from './review/untracked-files.ts';
 
@@ -49,6 +50,7 @@ export class GitReviewService {
     let git: Git | undefined;
     try {
       git = await this.repository(workspacePath);
+      git &&= await withoutOwnPrograms(git);
     } catch (error) {
       return { ...empty, error: errorMessage(error) };
     }
@@ -58,7 +60,7 @@ export class GitReviewService {
   }
 
   async readDiff(workspacePath: string, request: GitDiffRequest): Promise<GitDiffResult> {
-    return readFileDiff(await this.requireRepository(workspacePath), request);
+    return readFileDiff(await withoutOwnPrograms(await this.requireRepository(workspacePath)), request);
   }
 
   async stage(workspacePath: string, paths: string[]): Promise<void> {

@@ -1,18 +1,22 @@
 // Worktrees that the application makes for tasks, so that the agent's changes stay apart from the user's checkout.
 
 import { join, resolve } from 'node:path';
-import type { GitWorkspaceInfo } from '../../contracts/environments.ts';
+import type { EnvironmentChoice, GitWorkspaceInfo, UnsavedWork } from '../../contracts/environments.ts';
 import type { TaskEnvironment } from '../../contracts/task.ts';
 import { assertInside } from './paths.ts';
 import { archiveWorktree, destroyWorktree, restoreWorktree } from './worktrees/archiving.ts';
-import { createBranch, createManagedWorktree, type WorktreeRequest } from './worktrees/creation.ts';
-import { handoffToLocal, handoffToWorktree } from './worktrees/handoff.ts';
+import type { StoreRecord } from './worktrees/change-note.ts';
+import { createBranch, createManagedWorktree } from './worktrees/creation.ts';
+import { handoffToLocal } from './worktrees/handoff-to-local.ts';
+import { handoffToWorktree } from './worktrees/handoff-to-worktree.ts';
+import { settleAll, settleTask } from './worktrees/recovery.ts';
 import { deleteSnapshot } from './worktrees/snapshots.ts';
-import { holdsUnsavedWork } from './worktrees/unsaved-work.ts';
+import { holdsUnsavedWork, inspectUnsavedWork } from './worktrees/unsaved-work.ts';
 import { inspectWorkspace, refreshEnvironment } from './worktrees/workspace-info.ts';
-import { WorktreeHome, type WorktreeOptions } from './worktrees/worktree-home.ts';
+import { WorktreeHome, type WorktreeOptions, type WorktreeTask } from './worktrees/worktree-home.ts';
 
 export { ownsWorktree } from './worktrees/worktree-home.ts';
+export type { StoreRecord, WorktreeTask };
 
 /** Where a task's files, tools, reviews and terminal work. */
 export function taskEnvironmentWorkspacePath(environment: TaskEnvironment): string {
@@ -21,7 +25,10 @@ export function taskEnvironmentWorkspacePath(environment: TaskEnvironment): stri
   return assertInside(worktreePath, join(worktreePath, repositorySubpath), '任务工作区');
 }
 
-/** Keeps no record: each operation gives the environment that its caller stores. */
+/**
+ * The task's record is its caller's. A change hands the new one to `store`, and only then gives up what undoing the
+ * change would have needed.
+ */
 export class GitWorktreeService {
   private readonly home: WorktreeHome;
 
@@ -33,6 +40,16 @@ export class GitWorktreeService {
     return this.home.createRoots();
   }
 
+  /** Ends the git processes of the changes under way. The next start undoes these changes. */
+  stop(): void {
+    this.home.stop();
+  }
+
+  /** Settles what the last process has left half done. Answers the texts to show to the user. */
+  settleInterrupted(environmentOf: (taskId: string) => TaskEnvironment | undefined): Promise<string[]> {
+    return settleAll(this.home, environmentOf);
+  }
+
   inspect(folder: string): Promise<GitWorkspaceInfo> {
     return inspectWorkspace(this.home, folder);
   }
@@ -42,8 +59,13 @@ export class GitWorktreeService {
     return refreshEnvironment(this.home, environment);
   }
 
-  createManagedWorktree(request: WorktreeRequest): Promise<TaskEnvironment> {
-    return createManagedWorktree(this.home, request);
+  async createManagedWorktree<Stored>(
+    task: WorktreeTask,
+    choice: Pick<EnvironmentChoice, 'baseRef' | 'includeLocalChanges'>,
+    store: StoreRecord<Stored>,
+  ): Promise<Stored> {
+    await settleTask(this.home, task);
+    return createManagedWorktree(this.home, task, choice, store);
   }
 
   createBranch(environment: TaskEnvironment, name: string): Promise<TaskEnvironment> {
@@ -51,34 +73,47 @@ export class GitWorktreeService {
   }
 
   /** Saves a snapshot and removes the folder. */
-  archive(taskId: string, environment: TaskEnvironment): Promise<TaskEnvironment> {
-    return archiveWorktree(this.home, taskId, environment);
+  async archive<Stored>(task: WorktreeTask, store: StoreRecord<Stored>): Promise<Stored> {
+    await settleTask(this.home, task);
+    return archiveWorktree(this.home, task, store);
   }
 
-  restore(taskId: string, environment: TaskEnvironment): Promise<TaskEnvironment> {
-    return restoreWorktree(this.home, taskId, environment);
+  async restore<Stored>(task: WorktreeTask, store: StoreRecord<Stored>): Promise<Stored> {
+    await settleTask(this.home, task);
+    return restoreWorktree(this.home, task, store);
   }
 
   /** Gives up the worktree and its snapshot, but refuses wherever an archive would. */
-  async discard(taskId: string, environment: TaskEnvironment): Promise<void> {
-    await this.archive(taskId, environment);
-    await deleteSnapshot(this.home, taskId, environment.repositoryRoot);
+  async discard<Stored>(task: WorktreeTask, store: StoreRecord<Stored>): Promise<Stored> {
+    await settleTask(this.home, task);
+    return archiveWorktree(this.home, task, store, false);
   }
 
   /** Gives them up whatever they hold: only for a deletion that the user has confirmed. */
-  destroy(taskId: string, environment: TaskEnvironment): Promise<void> {
-    return destroyWorktree(this.home, taskId, environment);
+  async destroy(task: WorktreeTask): Promise<void> {
+    await settleTask(this.home, task);
+    return destroyWorktree(this.home, task.taskId, task.environment);
   }
 
-  holdsUnsavedWork(taskId: string, environment: TaskEnvironment): Promise<boolean> {
-    return holdsUnsavedWork(this.home, taskId, environment);
+  deleteSnapshot({ taskId, environment }: WorktreeTask): Promise<void> {
+    return deleteSnapshot(this.home, taskId, environment.repositoryRoot);
   }
 
-  handoffToLocal(taskId: string, environment: TaskEnvironment): Promise<TaskEnvironment> {
-    return handoffToLocal(this.home, taskId, environment);
+  holdsUnsavedWork(task: WorktreeTask): Promise<boolean> {
+    return holdsUnsavedWork(this.home, task);
   }
 
-  handoffToWorktree(taskId: string, environment: TaskEnvironment): Promise<TaskEnvironment> {
-    return handoffToWorktree(this.home, taskId, environment);
+  inspectUnsavedWork(task: WorktreeTask): Promise<UnsavedWork> {
+    return inspectUnsavedWork(this.home, task);
+  }
+
+  async handoffToLocal<Stored>(task: WorktreeTask, store: StoreRecord<Stored>): Promise<Stored> {
+    await settleTask(this.home, task);
+    return handoffToLocal(this.home, task, store);
+  }
+
+  async handoffToWorktree<Stored>(task: WorktreeTask, store: StoreRecord<Stored>): Promise<Stored> {
+    await settleTask(this.home, task);
+    return handoffToWorktree(this.home, task, store);
   }
 }

@@ -9,9 +9,13 @@ import type { Shell } from './shell.ts';
 import { requireTask } from './task-lookup.ts';
 
 const IN_HANDOFF = '该任务正在执行 Handoff，请等待当前迁移完成。';
+const NEIGHBOUR_IN_HANDOFF = '同一项目中的另一任务正在执行 Handoff，请等待当前迁移完成。';
 
-export function assertNotInHandoff({ environmentHandoffs }: Shell, taskId: string, refusal = IN_HANDOFF): void {
-  demand(!environmentHandoffs.has(taskId), refusal);
+/** Neither of this task nor, while it works in a checkout, of another one that works there. */
+export function assertNotInHandoff(shell: Shell, taskId: string, refusal = IN_HANDOFF): void {
+  demand(!shell.environmentHandoffs.has(taskId), refusal);
+  const task = shell.store.getTask(taskId);
+  demand(!task || !shell.runs.isHeld(task), NEIGHBOUR_IN_HANDOFF);
 }
 
 /** While the folder of these tasks is made, moved or removed, no run, terminal or git change may start in it. */
@@ -22,15 +26,31 @@ export async function underHandoffMark<Result>(
 ): Promise<Result> {
   for (const { id } of tasks) assertNotInHandoff(shell, id);
   for (const { id } of tasks) shell.environmentHandoffs.add(id);
+  const change = work();
+  shell.environmentChanges.add(change);
   try {
-    return await work();
+    return await change;
   } finally {
+    shell.environmentChanges.delete(change);
     for (const { id } of tasks) shell.environmentHandoffs.delete(id);
   }
 }
 
-export function storeEnvironment({ store }: Services, taskId: string, environment: TaskEnvironment): Promise<Task> {
-  return store.updateTaskEnvironment(taskId, environment, taskEnvironmentWorkspacePath(environment));
+/** When the disk refuses the record, the task keeps its old one: whatever the new one describes is then undone. */
+export async function storeEnvironment(
+  { store }: Pick<Services, 'store'>,
+  taskId: string,
+  environment: TaskEnvironment,
+): Promise<Task> {
+  const write = (record: TaskEnvironment) =>
+    store.updateTaskEnvironment(taskId, record, taskEnvironmentWorkspacePath(record));
+  const { environment: before } = requireTask(store, taskId);
+  try {
+    return await write(environment);
+  } catch (error) {
+    await write(before).catch(() => undefined);
+    throw error;
+  }
 }
 
 /** The environment as it is on disk now. It is not stored. */
@@ -44,9 +64,11 @@ export async function refreshedEnvironment(shell: Shell, taskId: string): Promis
   return isCurrent ? refreshed : refreshedEnvironment(shell, taskId);
 }
 
-/** Before a run or a terminal starts. */
+const UNAVAILABLE = '该任务的 Worktree 当前不可用';
+
+/** Before a run is queued or starts, or a terminal starts. Where another task hands off, a run may wait in the queue. */
 export async function ensureTaskEnvironmentReady(shell: Shell, taskId: string): Promise<void> {
-  assertNotInHandoff(shell, taskId);
+  demand(!shell.environmentHandoffs.has(taskId), IN_HANDOFF);
   if (requireTask(shell.store, taskId).environment.mode !== 'worktree') return;
   const refreshed = await refreshedEnvironment(shell, taskId);
   if (refreshed.status === 'ready' || refreshed.mode === 'local') return;
@@ -54,11 +76,10 @@ export async function ensureTaskEnvironmentReady(shell: Shell, taskId: string): 
   if (refreshed.status !== environment.status || refreshed.error !== environment.error) {
     await storeEnvironment(shell, taskId, refreshed);
   }
-  throw new Error(
-    archivedAt
-      ? '该任务的 Worktree 已保存快照，请先恢复任务。'
-      : '该任务的 Worktree 当前不可用，请刷新环境或从快照恢复后再运行。',
-  );
+  if (archivedAt) throw new Error('该任务的 Worktree 已保存快照，请先恢复任务。');
+  // A folder that is there, but broken, can't be archived.
+  if (refreshed.status === 'failed') throw new Error(`${UNAVAILABLE}：${refreshed.error}`);
+  throw new Error(`${UNAVAILABLE}。请归档后再恢复该任务，即可重建。`);
 }
 
 export function assertEnvironmentMutable(shell: Shell, taskId: string): Task {
@@ -106,6 +127,14 @@ function assertQuietTree(shell: Shell, taskId: string, refusals: TreeRefusals): 
 
 export function assertEnvironmentHandoffSafe(shell: Shell, taskId: string): Task {
   return assertQuietTree(shell, taskId, HANDOFF_REFUSALS);
+}
+
+/** The tasks that share the checkout: a hand-off would take their files away while they work with them. */
+export function assertNeighboursQuiet(shell: Shell, isNeighbour: (task: Task) => boolean): void {
+  const { store, runs, terminalManager } = shell;
+  const isAtWork = (task: Task) => isTaskBusy(task, runs.runningTasks) || terminalManager.hasActiveCommand(task.id);
+  const busy = store.liveTasks().find((task) => isNeighbour(task) && isAtWork(task));
+  demand(!busy, `同一项目中的任务“${busy?.title}”正在运行或等待审批，请等它结束或停止后再 Handoff。`);
 }
 
 export function assertGitMutationSafe(shell: Shell, taskId: string): Task {

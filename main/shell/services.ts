@@ -6,7 +6,7 @@ import { LocalVault } from '../store/local-vault.ts';
 import { VeskStore } from '../store/store.ts';
 import { ChangeControl } from '../workspace/change-control.ts';
 import { DocumentOcr } from '../workspace/ocr.ts';
-import { buildEnvironmentServices, refreshManagedWorktrees } from './environments/environment-services.ts';
+import { buildEnvironmentServices, settleWorktrees } from './environments/environment-services.ts';
 import { buildExtensionServices, initializeExtension } from './extensions/extension-services.ts';
 import { settleAbandonedAutomationRuns } from './automations/automation-outcomes.ts';
 import { AUTOMATIONS_FILE, AutomationRegistry } from './automations/automation-registry.ts';
@@ -57,6 +57,6 @@ export async function initializeServices(services: Services): Promise<void> {
   await services.terminalManager.initialize();
   await services.gitWorktrees.initialize();
   await initializeExtension(services.mcpRegistry);
-  await refreshManagedWorktrees(services.store, services.gitWorktrees);
+  await settleWorktrees(services.store, services);
   await settleAbandonedAutomationRuns(services);
 }

@@ -111,7 +111,7 @@ describe('run events', () => {
     emit(delta('有'));
     emit({ type: 'snapshot', ...of, task: streaming('有') });
     emit({ type: 'failed', ...of, task: failed, message: '连接中断', retryable: true });
-    vi.advanceTimersByTime(1799);
+    vi.advanceTimersByTime(5999);
     expect(state()).toMatchObject({ tasks: [failed], toast: { text: '连接中断' } });
     vi.advanceTimersByTime(1);
     expect(state().toast).toBeUndefined();
@@ -174,6 +174,8 @@ describe('operations', () => {
       '/soil',
       '/soil/plots',
     ]);
+    shell.offerProjectRemoval('/soil');
+    expect(state().dialog).toEqual({ kind: 'remove-project', path: '/soil' });
     await shell.removeProject('/soil');
     expect(state()).toMatchObject({ tasks: [{ id: 'inner' }], selectedId: 'inner' });
     expect(state().toast?.text).toContain('删除 2 个任务记录');

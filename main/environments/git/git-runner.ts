@@ -1,4 +1,5 @@
 import { resolve } from 'node:path';
+import { throwIfAborted } from '../../base/time-limit.ts';
 import { type OutputStream, runChild } from '../child-process.ts';
 
 const COMMON_ENVIRONMENT = {
@@ -14,6 +15,9 @@ const COMMON_SETTINGS = ['color.ui=false', 'core.quotepath=false', 'log.showSign
  * repository that is only made of ordinary files (`HEAD`, `config`, …), as the agent or a download can leave them.
  */
 const SAFE_SETTINGS = ['core.fsmonitor=', 'safe.bareRepository=explicit'];
+
+export const KILLED = -1;
+const MAX_COMPARISONS = 10;
 
 /** What tells one service's git calls from another's. */
 export interface GitPolicy {
@@ -31,10 +35,14 @@ export interface GitCallOptions extends Partial<Pick<GitPolicy, 'env' | 'maxByte
   input?: Buffer;
   /** A non-zero exit code is a result. Limits and a failure to start still fail the call. */
   allowFailure?: boolean;
+  /** For calls that compare files: git maps them, and is killed when another program shortens one meanwhile. */
+  comparesFiles?: boolean;
+  /** For calls that write into the user's checkout: ended midway, they would leave half of it behind. */
+  outlivesStop?: boolean;
 }
 
 export interface GitRunResult {
-  /** -1 when the process gave none. */
+  /** `KILLED` when the process gave none. */
   code: number;
   stdout: Buffer;
   stderr: string;
@@ -50,18 +58,41 @@ export interface Git {
   tryRead(args: string[]): Promise<string | undefined>;
 }
 
+export function bindGit(folder: string, run: Git['run']): Git {
+  return {
+    folder,
+    run,
+    read: async (args) => (await run(args)).stdout.toString().trim(),
+    async tryRead(args) {
+      const { code, stdout } = await run(args, { allowFailure: true });
+      return code === 0 ? stdout.toString().trim() : undefined;
+    },
+  };
+}
+
 export class GitRunner {
   private readonly gitPath: string;
 
   constructor(
     gitPath: string | undefined,
     private readonly policy: GitPolicy,
+    private readonly stopped?: AbortSignal,
   ) {
     this.gitPath = gitPath?.trim() || 'git';
   }
 
   async run(args: string[], options: GitCallOptions = {}): Promise<GitRunResult> {
-    const { policy } = this;
+    const attempts = options.comparesFiles ? MAX_COMPARISONS : 1;
+    let result = await this.runOnce(args, options);
+    for (let count = 1; count < attempts && result.code === KILLED; count++) result = await this.runOnce(args, options);
+    const { code, stderr } = result;
+    if (code !== 0 && !options.allowFailure) throw new Error(stderr || this.policy.silentFailure(code));
+    return result;
+  }
+
+  private async runOnce(args: string[], options: GitCallOptions): Promise<GitRunResult> {
+    const { policy, stopped } = this;
+    throwIfAborted(stopped);
     const { maxBytes = policy.maxBytes, timeoutMs = policy.timeoutMs } = options;
     const chunks: Record<OutputStream, Buffer[]> = { stdout: [], stderr: [] };
     const bytes = { stdout: 0, stderr: 0 };
@@ -76,6 +107,7 @@ export class GitRunner {
       timeout: timeoutMs
         ? { ms: timeoutMs, failure: () => new Error(`Git 操作超过 ${Math.round(timeoutMs / 1000)} 秒，已停止。`) }
         : undefined,
+      signal: options.outlivesStop ? undefined : stopped,
       // Git removes its lock files on this signal, and can't on SIGKILL.
       stopSignal: 'SIGTERM',
       collect(stream, chunk) {
@@ -85,23 +117,15 @@ export class GitRunner {
         return refusal ? new Error(refusal) : undefined;
       },
     });
-    const code = exitCode ?? -1;
-    const stderr = Buffer.concat(chunks.stderr).toString().trim();
-    if (code !== 0 && !options.allowFailure) throw new Error(stderr || policy.silentFailure(code));
-    return { code, stdout: Buffer.concat(chunks.stdout), stderr };
+    return {
+      code: exitCode ?? KILLED,
+      stdout: Buffer.concat(chunks.stdout),
+      stderr: Buffer.concat(chunks.stderr).toString().trim(),
+    };
   }
 
   git(path: string): Git {
     const folder = resolve(path);
-    const run: Git['run'] = (args, options) => this.run(['-C', folder, ...args], options);
-    return {
-      folder,
-      run,
-      read: async (args) => (await run(args)).stdout.toString().trim(),
-      async tryRead(args) {
-        const { code, stdout } = await run(args, { allowFailure: true });
-        return code === 0 ? stdout.toString().trim() : undefined;
-      },
-    };
+    return bindGit(folder, (args, options) => this.run(['-C', folder, ...args], options));
   }
 }

@@ -1,7 +1,8 @@
 // What both git services ask of a repository.
 
+import { join, resolve } from 'node:path';
 import type { GitFileStatus, GitReviewFile } from '../../../contracts/git.ts';
-import { realPath } from '../paths.ts';
+import { entryAt, realPath } from '../paths.ts';
 import type { Git } from './git-runner.ts';
 
 /** A plain unified diff, whatever the user's settings say about outside diff programs, colours and prefixes. */
@@ -34,6 +35,21 @@ export async function resolveCommit(git: Git, ref: string): Promise<string | und
   return ref.startsWith('-') ? undefined : git.tryRead(['rev-parse', '--verify', `${ref}^{commit}`]);
 }
 
+/** Where git keeps a file of its own for this checkout. */
+export async function gitPath(git: Git, name: string): Promise<string> {
+  const { stdout } = await git.run(['rev-parse', '--git-path', name]);
+  return resolve(git.folder, stdout.toString().replace(/\n$/, ''));
+}
+
+/** What git keeps while a merge, rebase, cherry-pick or revert waits for the user. */
+const UNFINISHED_MARKS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-merge', 'rebase-apply', 'sequencer'];
+
+export async function hasUnfinishedOperation(git: Git): Promise<boolean> {
+  const [gitFolder, unmerged] = await Promise.all([gitPath(git, '.'), git.run(['ls-files', '--unmerged', '-z'])]);
+  const marks = await Promise.all(UNFINISHED_MARKS.map((name) => entryAt(join(gitFolder, name))));
+  return marks.some(Boolean) || unmerged.stdout.length > 0;
+}
+
 /** Git lists no folders, except an untracked repository inside this one. */
 export const isNestedRepository = (listedPath: string) => listedPath.endsWith('/');
 
@@ -63,6 +79,7 @@ export function parsePorcelain(output: string): GitReviewFile[] {
 
 /** Every changed and untracked file. A nested repository is no change of this one. */
 export async function readStatus(git: Git): Promise<GitReviewFile[]> {
-  const { stdout } = await git.run(['status', '--porcelain=v1', '-z', '--untracked-files=all']);
+  const args = ['status', '--porcelain=v1', '-z', '--untracked-files=all'];
+  const { stdout } = await git.run(args, { comparesFiles: true });
   return parsePorcelain(stdout.toString()).filter(({ path }) => !isNestedRepository(path));
 }

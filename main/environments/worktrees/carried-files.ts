@@ -1,4 +1,4 @@
-// What a checkout holds beyond its commit: the patch of its tracked files, and the files that travel beside it.
+// What a checkout holds beyond its commit: changes of its tracked files, and the files that travel beside them.
 
 import { isUtf8 } from 'node:buffer';
 import { readFile } from 'node:fs/promises';
@@ -6,7 +6,9 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorCode } from '../../../contracts/errors.ts';
 import type { Git } from '../git/git-runner.ts';
-import { isNestedRepository, PLAIN_DIFF } from '../git/queries.ts';
+import { hasUnfinishedOperation, isNestedRepository, PLAIN_DIFF } from '../git/queries.ts';
+import { entryAt } from '../paths.ts';
+import { forEachFile } from './file-copies.ts';
 import { matchesInclude, parseIncludeRules } from './include-patterns.ts';
 
 const ALWAYS_CARRIED = /(^|\/)AGENTS\.override\.md$/i;
@@ -15,14 +17,20 @@ const MAX_NAMED_PATHS = 8;
 
 export interface CarriedFiles {
   untracked: string[];
-  /** Those that `.worktreeinclude` names. */
-  ignored: string[];
+  /** Ignored files that `.worktreeinclude` names. */
+  included: string[];
+  /** Ignored files that the task has made or changed. */
+  ownIgnored: string[];
   /** These two kinds would have to travel too, and can't. */
   nestedRepositories: string[];
   undecodableNames: string[];
 }
 
-export const carriedPaths = ({ untracked, ignored }: CarriedFiles) => [...untracked, ...ignored];
+export const carriedPaths = ({ untracked, included, ownIgnored }: CarriedFiles) => [
+  ...untracked,
+  ...included,
+  ...ownIgnored,
+];
 
 /** For a refusal. */
 export function namePaths(paths: string[]): string {
@@ -30,7 +38,7 @@ export function namePaths(paths: string[]): string {
   return paths.length > MAX_NAMED_PATHS ? `${named} 等 ${paths.length} 项` : named;
 }
 
-function* listedNames(listing: Buffer): Generator<Buffer> {
+export function* listedNames(listing: Buffer): Generator<Buffer> {
   for (let start = 0, end = listing.indexOf(0); end >= 0; start = end + 1, end = listing.indexOf(0, start)) {
     yield listing.subarray(start, end);
   }
@@ -45,19 +53,32 @@ async function readIncludeFile(folder: string): Promise<string> {
   }
 }
 
-export async function localCopyCandidates(git: Git): Promise<CarriedFiles> {
+/** `ownPaths` are the files that the task has made or changed, whether or not git ignores them. */
+export async function localCopyCandidates(git: Git, ownPaths: readonly string[]): Promise<CarriedFiles> {
   const [untracked, ignored, rules] = await Promise.all([
     git.run(['ls-files', '--others', '--exclude-standard', '-z']),
     git.run(['ls-files', '--others', '--ignored', '--exclude-standard', '-z']),
     readIncludeFile(git.folder).then(parseIncludeRules),
   ]);
-  const carried: CarriedFiles = { untracked: [], ignored: [], nestedRepositories: [], undecodableNames: [] };
+  const own = new Set(ownPaths);
+  const kindOfIgnored = (path: string) => {
+    if (own.has(path)) return 'ownIgnored';
+    return ALWAYS_CARRIED.test(path) || matchesInclude(rules, path) ? 'included' : undefined;
+  };
+  const carried: CarriedFiles = {
+    untracked: [],
+    included: [],
+    ownIgnored: [],
+    nestedRepositories: [],
+    undecodableNames: [],
+  };
   let seen = 0;
-  for (const [kind, { stdout }] of [['untracked', untracked] as const, ['ignored', ignored] as const]) {
+  for (const [isIgnored, { stdout }] of [[false, untracked] as const, [true, ignored] as const]) {
     for (const name of listedNames(stdout)) {
       if (++seen % NAMES_PER_TURN === 0) await nextTurn();
       const path = name.toString();
-      if (kind === 'ignored' && !ALWAYS_CARRIED.test(path) && !matchesInclude(rules, path)) continue;
+      const kind = isIgnored ? kindOfIgnored(path) : 'untracked';
+      if (!kind) continue;
       if (isNestedRepository(path)) carried.nestedRepositories.push(path);
       else carried[isUtf8(name) ? kind : 'undecodableNames'].push(path);
     }
@@ -66,14 +87,39 @@ export async function localCopyCandidates(git: Git): Promise<CarriedFiles> {
 }
 
 /** Before the originals go: a file that can't be named can't be copied, and would be lost. */
-export function assertNamesDecodable({ undecodableNames }: CarriedFiles): void {
+export function assertNamesDecodable(undecodableNames: string[]): void {
   if (undecodableNames.length === 0) return;
   throw new Error(`以下文件名不是 UTF-8 编码，无法安全迁移，请先重命名：${namePaths(undecodableNames)}`);
 }
 
+/** A commit that git is still putting together is no state that could be carried elsewhere. */
+export async function assertNothingUnfinished(git: Git): Promise<void> {
+  if (await hasUnfinishedOperation(git)) throw new Error('仓库中有未完成的合并或变基，请先完成或取消。');
+}
+
+export interface TrackedChanges {
+  /** Tracked files whose content isn't that of the commit. */
+  edited: string[];
+  deleted: string[];
+}
+
+/** Changed submodules and nested repositories are left out: they stay where they are. */
+export async function trackedChanges(git: Git): Promise<TrackedChanges> {
+  const args = ['diff', '--name-only', '-z', '--no-renames', '--no-ext-diff', '--ignore-submodules=all', 'HEAD', '--'];
+  const names = [...listedNames((await git.run(args, { comparesFiles: true })).stdout)];
+  assertNamesDecodable(names.filter((name) => !isUtf8(name)).map(String));
+  const changes: TrackedChanges = { edited: [], deleted: [] };
+  await forEachFile(names.map(String), async (path) => {
+    const entry = await entryAt(join(git.folder, path));
+    changes[!entry || entry.isDirectory() ? 'deleted' : 'edited'].push(path);
+  });
+  return changes;
+}
+
 /** Staged or not, against the current commit. */
 export async function uncommittedPatch(git: Git): Promise<Buffer> {
-  return (await git.run(['diff', '--binary', ...PLAIN_DIFF, '--no-textconv', 'HEAD', '--'])).stdout;
+  const args = ['diff', '--binary', ...PLAIN_DIFF, '--no-textconv', 'HEAD', '--'];
+  return (await git.run(args, { comparesFiles: true })).stdout;
 }
 
 /** A patch that doesn't apply fails before anything is changed. */
@@ -85,7 +131,8 @@ export async function applyPatch(git: Git, patch: Buffer): Promise<void> {
 
 /** A patch holds nothing of what has changed inside a submodule. */
 export async function changedSubmodules(git: Git): Promise<string[]> {
-  const { stdout } = await git.run(['diff', '--raw', '-z', '--no-renames', '--ignore-submodules=none', 'HEAD', '--']);
+  const args = ['diff', '--raw', '-z', '--no-renames', '--ignore-submodules=none', 'HEAD', '--'];
+  const { stdout } = await git.run(args, { comparesFiles: true });
   const entries = stdout.toString().matchAll(/:\d+ (\d+) [^\0]*\0([^\0]*)\0/g);
   return [...entries].flatMap(([, mode, path]) => (mode === '160000' && path ? path : []));
 }

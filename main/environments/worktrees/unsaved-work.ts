@@ -1,58 +1,116 @@
-// Whether a worktree, or its snapshot, holds work that exists nowhere else.
+// What a worktree, or its snapshot, holds that exists nowhere else.
 
-import type { TaskEnvironment } from '../../../contracts/task.ts';
+import { join } from 'node:path';
+import type { UnsavedWork } from '../../../contracts/environments.ts';
+import { distinct } from '../../../contracts/values.ts';
 import { entryAt } from '../paths.ts';
-import { carriedPaths, changedSubmodules, localCopyCandidates, uncommittedPatch } from './carried-files.ts';
-import { counterpartOf } from './file-copies.ts';
-import { descriptionPath, readSnapshot, savedFiles } from './snapshots.ts';
-import { checkoutPointOf } from './workspace-info.ts';
-import { isManagedWorktree, type ManagedWorktree, type WorktreeHome } from './worktree-home.ts';
+import { carriedPaths, changedSubmodules, listedNames, localCopyCandidates, trackedChanges } from './carried-files.ts';
+import { compareFiles } from './file-copies.ts';
+import { descriptionPath, readSnapshot, type Snapshot, savedFiles } from './snapshots.ts';
+import { BROKEN_WORKTREE, checkoutPointOf } from './workspace-info.ts';
+import {
+  isManagedWorktree,
+  type ManagedWorktree,
+  ownPathsIn,
+  type WorktreeHome,
+  type WorktreeTask,
+} from './worktree-home.ts';
 
-async function hasOwnFiles(folder: string, paths: string[], { repositoryRoot }: ManagedWorktree): Promise<boolean> {
-  for (const path of paths) if ((await counterpartOf(folder, repositoryRoot, path)) !== 'same') return true;
-  return false;
+const MAX_FILE_NAMES = 8;
+
+interface FoundWork {
+  files: string[];
+  /** A deletion is work too, but nothing that could be lost. */
+  deletions: string[];
+  commitCount: number;
 }
 
-/** Commits that were made while detached, and that no branch or tag holds. */
-async function hasOwnCommits(home: WorktreeHome, headCommit: string, environment: ManagedWorktree): Promise<boolean> {
-  if (headCommit === environment.baseCommit) return false;
-  const args = ['for-each-ref', '--count=1', '--contains', headCommit, 'refs/heads', 'refs/remotes', 'refs/tags'];
-  return (await home.git(environment.repositoryRoot).tryRead(args)) === '';
+const NOTHING: FoundWork = { files: [], deletions: [], commitCount: 0 };
+
+/** Edits that were only copied in from the project are still there. */
+async function withoutCounterpart(folder: string, paths: string[], repositoryRoot: string): Promise<string[]> {
+  const { none, other } = await compareFiles(folder, repositoryRoot, paths);
+  return [...none, ...other].toSorted();
 }
 
-async function worktreeHoldsWork(home: WorktreeHome, environment: ManagedWorktree): Promise<boolean> {
-  const worktree = home.git(environment.worktreePath);
+async function stillInProject(paths: string[], repositoryRoot: string): Promise<string[]> {
+  const found = await Promise.all(paths.map((path) => entryAt(join(repositoryRoot, path))));
+  return paths.filter((_, index) => found[index]);
+}
+
+async function countOwnCommits(home: WorktreeHome, commit: string, { repositoryRoot }: ManagedWorktree) {
+  const args = ['rev-list', '--count', commit, '--not', 'HEAD', '--branches', '--remotes', '--tags'];
+  return Number(await home.git(repositoryRoot).read(args));
+}
+
+async function workInWorktree(home: WorktreeHome, task: WorktreeTask, environment: ManagedWorktree) {
+  const { repositoryRoot, repositorySubpath, worktreePath } = environment;
+  const worktree = home.git(worktreePath);
   const point = await checkoutPointOf(worktree);
-  // Of a broken worktree nobody can say what is saved elsewhere.
-  if (!point) return true;
-  const [patch, submodules, carried] = await Promise.all([
-    uncommittedPatch(worktree),
+  if (!point) throw new Error(BROKEN_WORKTREE);
+  const [{ edited, deleted }, submodules, carried] = await Promise.all([
+    trackedChanges(worktree),
     changedSubmodules(worktree),
-    localCopyCandidates(worktree),
+    localCopyCandidates(worktree, ownPathsIn(task, repositorySubpath)),
   ]);
-  return (
-    [patch, submodules, carried.nestedRepositories, carried.undecodableNames].some(({ length }) => length > 0) ||
-    (await hasOwnFiles(worktree.folder, carriedPaths(carried), environment)) ||
-    hasOwnCommits(home, point.headCommit, environment)
-  );
+  const copied = distinct([...edited, ...carriedPaths(carried)]);
+  return {
+    files: [
+      ...(await withoutCounterpart(worktreePath, copied, repositoryRoot)),
+      ...submodules,
+      ...carried.nestedRepositories,
+      ...carried.undecodableNames,
+    ],
+    deletions: await stillInProject(deleted, repositoryRoot),
+    commitCount: await countOwnCommits(home, point.headCommit, environment),
+  };
 }
 
-async function snapshotHoldsWork(home: WorktreeHome, taskId: string, environment: ManagedWorktree): Promise<boolean> {
-  if (!(await entryAt(descriptionPath(home, taskId, environment)))) return false;
+async function patchedFiles(home: WorktreeHome, { patchFile }: Snapshot, repositoryRoot: string): Promise<string[]> {
+  if (!patchFile) return [];
+  const { stdout } = await home.git(repositoryRoot).run(['apply', '--numstat', '-z', patchFile]);
+  return [...listedNames(stdout)].map((entry) => entry.toString().replace(/^[\d-]+\t[\d-]+\t/, ''));
+}
+
+async function workInSnapshot(home: WorktreeHome, taskId: string, environment: ManagedWorktree): Promise<FoundWork> {
+  if (!(await entryAt(descriptionPath(home, taskId, environment)))) return NOTHING;
+  const { repositoryRoot } = environment;
   const snapshot = await readSnapshot(home, taskId, environment);
-  return (
-    snapshot.patchFile !== undefined ||
-    (await hasOwnFiles(snapshot.filesDirectory ?? '', await savedFiles(snapshot), environment)) ||
-    hasOwnCommits(home, snapshot.headCommit, environment)
-  );
+  const { filesDirectory = '', trackedDirectory = '' } = snapshot;
+  const tracked = await savedFiles(trackedDirectory);
+  const files = [
+    ...(await withoutCounterpart(trackedDirectory, tracked, repositoryRoot)),
+    ...(await withoutCounterpart(filesDirectory, await savedFiles(filesDirectory), repositoryRoot)),
+  ];
+  const patchedOnly = (await patchedFiles(home, snapshot, repositoryRoot)).filter((path) => !tracked.includes(path));
+  // An older snapshot has its edits only in the patch.
+  return {
+    files: trackedDirectory ? files : [...patchedOnly, ...files],
+    deletions: trackedDirectory ? await stillInProject(patchedOnly, repositoryRoot) : [],
+    commitCount: await countOwnCommits(home, snapshot.headCommit, environment),
+  };
 }
 
-export async function holdsUnsavedWork(
-  home: WorktreeHome,
-  taskId: string,
-  environment: TaskEnvironment,
-): Promise<boolean> {
-  if (!isManagedWorktree(environment)) return false;
+async function findUnsavedWork(home: WorktreeHome, task: WorktreeTask): Promise<FoundWork> {
+  const { taskId, environment } = task;
+  if (!isManagedWorktree(environment)) return NOTHING;
   const isOnDisk = await entryAt(environment.worktreePath);
-  return isOnDisk ? worktreeHoldsWork(home, environment) : snapshotHoldsWork(home, taskId, environment);
+  return isOnDisk ? workInWorktree(home, task, environment) : workInSnapshot(home, taskId, environment);
+}
+
+/** Fails when it can't be found out. */
+export async function inspectUnsavedWork(home: WorktreeHome, task: WorktreeTask): Promise<UnsavedWork> {
+  const { files, commitCount } = await findUnsavedWork(home, task);
+  return { fileNames: files.slice(0, MAX_FILE_NAMES), fileCount: files.length, commitCount };
+}
+
+/** Of a broken worktree nobody can say what is saved elsewhere. */
+export async function holdsUnsavedWork(home: WorktreeHome, task: WorktreeTask): Promise<boolean> {
+  try {
+    const { files, deletions, commitCount } = await findUnsavedWork(home, task);
+    return files.length + deletions.length + commitCount > 0;
+  } catch (error) {
+    console.error('Failed to find out what a worktree holds', error);
+    return true;
+  }
 }

@@ -4,6 +4,7 @@ import { relative } from 'node:path';
 import type { GitBranch, GitWorkspaceInfo, GitWorktree } from '../../../contracts/environments.ts';
 import { errorCode, errorMessage } from '../../../contracts/errors.ts';
 import type { TaskEnvironment } from '../../../contracts/task.ts';
+import { throwIfAborted } from '../../base/time-limit.ts';
 import type { Git } from '../git/git-runner.ts';
 import { currentBranchOf, findRepositoryRoot, headCommitOf, readStatus } from '../git/queries.ts';
 import { entryAt, isInside, isSamePath, realPath, withForwardSlashes } from '../paths.ts';
@@ -92,6 +93,8 @@ export async function checkoutPointOf(git: Git): Promise<CheckoutPoint | undefin
 }
 
 export async function refreshEnvironment(home: WorktreeHome, environment: TaskEnvironment): Promise<TaskEnvironment> {
+  // What git can't tell any more would be stored as a broken worktree.
+  throwIfAborted(home.stopped);
   const { mode, worktreePath, snapshotPath, error } = environment;
   if (mode === 'local') return changed(environment, { status: 'local', error });
   try {

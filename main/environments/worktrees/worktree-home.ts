@@ -1,10 +1,10 @@
 // Where managed worktrees and their snapshots live.
 
 import { mkdir } from 'node:fs/promises';
-import { basename, join, resolve } from 'node:path';
+import { basename, join, posix, resolve } from 'node:path';
 import type { TaskEnvironment } from '../../../contracts/task.ts';
 import { type Git, type GitPolicy, GitRunner, type GitRunResult } from '../git/git-runner.ts';
-import { assertInside } from '../paths.ts';
+import { assertInside, withForwardSlashes } from '../paths.ts';
 
 const MAX_GIT_OUTPUT_BYTES = 67_108_864;
 const MAX_REPOSITORY_NAME_CHARS = 48;
@@ -23,6 +23,8 @@ const WORKTREE_POLICY: GitPolicy = {
 export interface WorktreeOptions {
   managedRoot: string;
   snapshotRoot: string;
+  /** Where each change of a worktree leaves a note until it is complete. */
+  noteRoot: string;
   gitPath?: string;
 }
 
@@ -32,6 +34,23 @@ export const ownsWorktree = ({ mode, managed }: TaskEnvironment) => mode === 'wo
 
 export function isManagedWorktree(environment: TaskEnvironment): environment is ManagedWorktree {
   return ownsWorktree(environment) && Boolean(environment.worktreePath && environment.repositoryRoot);
+}
+
+/** The task whose environment is to change. */
+export interface WorktreeTask {
+  taskId: string;
+  environment: TaskEnvironment;
+  /** The files that the task has made or changed, below its workspace. They travel even when git ignores them. */
+  ownPaths: readonly string[];
+}
+
+/** The same files as git names them, from the top of the repository. */
+export function ownPathsIn({ ownPaths }: Pick<WorktreeTask, 'ownPaths'>, repositorySubpath = ''): string[] {
+  return ownPaths.map((path) => posix.join(repositorySubpath, withForwardSlashes(path)));
+}
+
+export function countedHandoff({ handoffCount = 0 }: TaskEnvironment): Partial<TaskEnvironment> {
+  return { handoffCount: handoffCount + 1, lastHandoffAt: new Date().toISOString() };
 }
 
 /** The record with these changes, dated now and without its earlier error. */
@@ -51,12 +70,24 @@ export function taskSegment(taskId: string): string {
 export class WorktreeHome {
   readonly managedRoot: string;
   readonly snapshotRoot: string;
+  readonly noteRoot: string;
   readonly runner: GitRunner;
+  private readonly stopper = new AbortController();
 
-  constructor({ managedRoot, snapshotRoot, gitPath }: WorktreeOptions) {
+  constructor({ managedRoot, snapshotRoot, noteRoot, gitPath }: WorktreeOptions) {
     this.managedRoot = resolve(managedRoot);
     this.snapshotRoot = resolve(snapshotRoot);
-    this.runner = new GitRunner(gitPath, WORKTREE_POLICY);
+    this.noteRoot = resolve(noteRoot);
+    this.runner = new GitRunner(gitPath, WORKTREE_POLICY, this.stopper.signal);
+  }
+
+  /** Once stopped, nothing is changed any more, and nothing undone: that is left to the next start. */
+  get stopped(): AbortSignal {
+    return this.stopper.signal;
+  }
+
+  stop(): void {
+    this.stopper.abort();
   }
 
   git(folder: string): Git {
@@ -64,7 +95,9 @@ export class WorktreeHome {
   }
 
   async createRoots(): Promise<void> {
-    await Promise.all([this.managedRoot, this.snapshotRoot].map((root) => mkdir(root, { recursive: true })));
+    await Promise.all(
+      [this.managedRoot, this.snapshotRoot, this.noteRoot].map((root) => mkdir(root, { recursive: true })),
+    );
   }
 
   /** The same task always gets the same folder for the same repository. */
@@ -80,10 +113,11 @@ export class WorktreeHome {
 
   /**
    * Removes the folder and git's entry for it; git may fail. Never `worktree prune`, which also breaks those of the
-   * user's own worktrees that lie on an unplugged disk.
+   * user's own worktrees that lie on an unplugged disk. Given twice, the force also overcomes git's lock on a worktree
+   * that is still being made.
    */
-  removeWorktree(repositoryRoot: string, folder: string, role: string): Promise<GitRunResult> {
-    const args = ['worktree', 'remove', '--force', assertInside(this.managedRoot, folder, role)];
+  removeWorktree(repositoryRoot: string, folder: string, role: string, force = ['--force']): Promise<GitRunResult> {
+    const args = ['worktree', 'remove', ...force, assertInside(this.managedRoot, folder, role)];
     return this.git(repositoryRoot).run(args, { allowFailure: true });
   }
 }

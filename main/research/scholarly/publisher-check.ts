@@ -6,7 +6,7 @@ import type { RequestContext } from './adapters/adapter.ts';
 import { graded } from './evidence-grade.ts';
 import { compareWithPage } from './publisher-comparison.ts';
 import { withoutAbsent, yearOfDate } from './record-text.ts';
-import { forEachInPool } from './worker-pool.ts';
+import { forEachInPool } from '../../base/worker-pool.ts';
 
 const PARALLEL_CHECKS = 4;
 

@@ -19,15 +19,24 @@ export function buildEnvironmentServices(userData: string, emitTerminalEvent: (e
     gitWorktrees: new GitWorktreeService({
       managedRoot: join(userData, 'worktrees'),
       snapshotRoot: join(userData, 'worktree-snapshots'),
+      noteRoot: join(userData, 'worktree-changes'),
     }),
     gitReview: new GitReviewService(),
     /** The hand-off mark: the tasks whose folder is being made, moved or removed. */
     environmentHandoffs: new Set<string>(),
+    /** What is done under that mark, until it has ended. */
+    environmentChanges: new Set<Promise<unknown>>(),
+    /** What the user is to be told of hand-offs that the last quit or a crash has cut off. */
+    handoffReports: new Array<string>(),
   };
 }
 
-/** Worktrees may have been changed or deleted while the application wasn't running. */
-export async function refreshManagedWorktrees(store: VeskStore, gitWorktrees: GitWorktreeService): Promise<void> {
+/** The last process may have been cut off in a change, and worktrees changed or deleted since. */
+export async function settleWorktrees(
+  store: VeskStore,
+  { gitWorktrees, handoffReports }: Pick<EnvironmentServices, 'gitWorktrees' | 'handoffReports'>,
+): Promise<void> {
+  handoffReports.push(...(await gitWorktrees.settleInterrupted((taskId) => store.getTask(taskId)?.environment)));
   const owners = store.liveTasks().filter((task) => !task.collaboration && ownsWorktree(task.environment));
   for (const { id, environment } of owners) {
     const found = await gitWorktrees.refresh(environment);

@@ -3,8 +3,10 @@ import { join } from 'node:path';
 import { INTERACTION_MODES, isTaskBusy, type Task } from '../../../contracts/task.ts';
 import { asText, isOneOf, trimmedText } from '../../../contracts/values.ts';
 import { appVersion } from '../../base/app-version.ts';
+import type { AppWindow } from '../../desktop/desktop.ts';
 import { MAX_TITLE_LENGTH } from '../../store/store.ts';
 import { closePagesOfDeletedTasks } from '../browser/connect-browser.ts';
+import { worktreeTask } from '../environments/environment-changes.ts';
 import { archiveTaskTree, deleteTaskTree } from '../environments/task-release.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask, taskWorkspace } from '../task-lookup.ts';
@@ -32,11 +34,21 @@ async function exportTaskHtml({ store, dialogs, options }: Shell, taskId: string
   return { path, bytes: Buffer.byteLength(html) };
 }
 
+/** What the start had to settle is told once, as soon as a page can show it. */
+function reportSettledHandoffs({ handoffReports }: Shell, page: AppWindow): void {
+  const message = handoffReports.splice(0).join('\n\n');
+  if (message) page.send('errorBox', { title: 'Handoff', message });
+}
+
 export function taskRequests(shell: Shell) {
   const { store, runJournal, options } = shell;
   return {
-    // The tasks are read after the wait, so that no event can overtake them.
-    bootstrap: async () => store.bootstrapText(await shell.localVault.state()),
+    async bootstrap(page) {
+      const vault = await shell.localVault.state();
+      reportSettledHandoffs(shell, page);
+      // The tasks are read after the wait, so that no event can overtake them.
+      return store.bootstrapText(vault);
+    },
     createTask: (_, title) =>
       store.createTask(typeof title === 'string' ? title.slice(0, MAX_TITLE_LENGTH) : undefined),
     exportTaskHtml: (_, taskId) => exportTaskHtml(shell, taskId),
@@ -49,6 +61,7 @@ export function taskRequests(shell: Shell) {
       await store.prepareTaskSearch();
       return store.searchTasks(asText(query), limit);
     },
+    inspectUnsavedWork: (_, taskId) => shell.gitWorktrees.inspectUnsavedWork(worktreeTask(shell, taskId)),
     async deleteTask(_, taskId) {
       idleTaskTree(shell, taskId);
       await deleteTaskTree(shell, taskId);

@@ -45,6 +45,7 @@ export class RunQueue {
   readonly runningTasks = { has: (taskId: string) => this.runOfTask(taskId) !== undefined };
 
   private readonly activeRuns = new Map<string, ActiveRun>();
+  private readonly holds = new Set<(task: Task) => boolean>();
   private queuePumpActive = false;
   private closed = false;
 
@@ -79,6 +80,19 @@ export class RunQueue {
   /** A call during a pass loses nothing: the pass reads the queue again after every start. */
   pump(): void {
     if (!this.queuePumpActive) unwaited('Failed to pump the run queue', this.pumpQueuedRuns());
+  }
+
+  /** Queued runs of these tasks wait until the answered function is called. */
+  hold(isHeld: (task: Task) => boolean): () => void {
+    this.holds.add(isHeld);
+    return () => {
+      this.holds.delete(isHeld);
+      this.pump();
+    };
+  }
+
+  isHeld(task: Task): boolean {
+    return [...this.holds].some((isHeld) => isHeld(task));
   }
 
   async stopTaskRun(taskId: string, runId?: string): Promise<boolean> {
@@ -133,8 +147,9 @@ export class RunQueue {
     const executing = held.filter(({ taskId }) => !store.getTask(taskId)?.status.startsWith('waiting_'));
     if (this.closed || executing.length >= MAX_PARALLEL_RUNS || held.length >= MAX_WAITING_INTERACTIVE_RUNS)
       return undefined;
-    const queued = store.queueOrder().map(({ taskId }) => store.getTask(taskId));
-    const task = queued.find((waiting) => waiting?.collaboration) ?? queued[0];
+    const queued = store.queueOrder().flatMap(({ taskId }) => store.getTask(taskId) ?? []);
+    const ready = queued.filter((waiting) => !this.isHeld(waiting));
+    const task = ready.find((waiting) => waiting.collaboration) ?? ready[0];
     return task?.queuedRun && { taskId: task.id, run: task.queuedRun };
   }
 

@@ -3,11 +3,14 @@ import type { RecentWorkspace } from '../../../contracts/settings.ts';
 import type { Task } from '../../../contracts/task.ts';
 import { Dialog, inProject, isRunning, Spinner, TextButton } from '../../kit/kit.ts';
 import { useShell, useShellState } from '../shell-context.ts';
+import { idsRemovedWithProject } from '../operations/projects.ts';
 import { selectActiveTasks } from '../state/selectors.ts';
+import { useUnsavedWork } from './use-unsaved-work.ts';
 
 export function DeleteTaskDialog({ task }: { task: Task }) {
   const shell = useShell();
   const deleting = useShellState((state) => state.deleting);
+  const { isLookedUp, warning } = useUnsavedWork(task);
   const footer = (
     <>
       <TextButton className="large" disabled={deleting} onClick={shell.closeDialog}>
@@ -15,11 +18,11 @@ export function DeleteTaskDialog({ task }: { task: Task }) {
       </TextButton>
       <TextButton
         className="large danger"
-        disabled={deleting}
-        aria-busy={deleting}
+        disabled={deleting || !isLookedUp}
+        aria-busy={deleting || !isLookedUp}
         onClick={() => shell.deleteTask(task.id)}
       >
-        {deleting ? <Spinner /> : <TrashIcon />}
+        {deleting || !isLookedUp ? <Spinner /> : <TrashIcon />}
         {deleting ? '正在删除' : '永久删除'}
       </TextButton>
     </>
@@ -35,7 +38,7 @@ export function DeleteTaskDialog({ task }: { task: Task }) {
       onClose={shell.closeDialog}
     >
       <strong>{task.title}</strong>
-      {task.environment.mode === 'worktree' && <p>任务的 Worktree 及其中未提交的改动会一并删除。</p>}
+      {warning && <p>{warning}</p>}
       <p>删除后无法恢复。如果只是暂时不用，建议选择“归档”。</p>
     </Dialog>
   );
@@ -78,6 +81,40 @@ export function ProjectArchiveConfirm({ project }: { project: RecentWorkspace })
     >
       <strong>{project.name}</strong>
       <p>将归档 {count} 个任务。运行中的任务会保留，停止后可再次归档。</p>
+    </Dialog>
+  );
+}
+
+export function ProjectRemovalConfirm({ project }: { project: RecentWorkspace }) {
+  const shell = useShell();
+  const count = useShellState(
+    ({ listedTasks, settings }) => idsRemovedWithProject(listedTasks, project.path, settings.recentWorkspaces).length,
+  );
+  const remove = () => {
+    shell.closeDialog();
+    void shell.removeProject(project.path);
+  };
+  const footer = (
+    <>
+      <TextButton className="large" onClick={shell.closeDialog}>
+        取消
+      </TextButton>
+      <TextButton className="large danger" onClick={remove}>
+        <TrashIcon />
+        移除项目
+      </TextButton>
+    </>
+  );
+  return (
+    <Dialog
+      role="alertdialog"
+      title="移除项目？"
+      hint={`将删除该项目的 ${count} 个任务记录（对话、计划和撤销记录），无法恢复。本地项目文件不会被删除。`}
+      icon={<WarningIcon className="icon large danger" />}
+      footer={footer}
+      onClose={shell.closeDialog}
+    >
+      <strong>{project.name}</strong>
     </Dialog>
   );
 }

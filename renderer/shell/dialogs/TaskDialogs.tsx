@@ -1,12 +1,16 @@
 import './dialogs.css';
 
 import { useShellState } from '../shell-context.ts';
-import { DeleteTaskDialog, ProjectArchiveConfirm } from './ConfirmDialogs.tsx';
+import { DeleteTaskDialog, ProjectArchiveConfirm, ProjectRemovalConfirm } from './ConfirmDialogs.tsx';
 import { MoveTaskDialog } from './MoveTaskDialog.tsx';
 import { EditProjectDialog, RenameTaskDialog } from './NameDialogs.tsx';
 
 const taskDialogs = { 'rename-task': RenameTaskDialog, 'move-task': MoveTaskDialog, 'delete-task': DeleteTaskDialog };
-const projectDialogs = { 'edit-project': EditProjectDialog, 'archive-project': ProjectArchiveConfirm };
+const projectDialogs = {
+  'edit-project': EditProjectDialog,
+  'archive-project': ProjectArchiveConfirm,
+  'remove-project': ProjectRemovalConfirm,
+};
 
 /** A dialog exists as long as its task or project does. */
 export function TaskDialogs() {

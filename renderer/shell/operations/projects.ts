@@ -8,7 +8,8 @@ import type { taskCreationOperations } from './task-creation.ts';
 import { dropTasks, isOfFamily } from './tasks.ts';
 
 /** As the store decides: the folder's tasks that no remaining project contains, with their sub-tasks. */
-function idsRemovedWithProject(tasks: Task[], path: string, remaining: RecentWorkspace[]): string[] {
+export function idsRemovedWithProject(tasks: Task[], path: string, projects: RecentWorkspace[]): string[] {
+  const remaining = projects.filter((project) => !isSameProjectPath(project.path, path));
   const orphans = tasks.filter(
     (task) => taskInProject(task, path) && !remaining.some((project) => taskInProject(task, project.path)),
   );
@@ -38,8 +39,27 @@ export function projectOperations(shell: Basics & ReturnType<typeof taskCreation
       shell.showToast(`已移至项目：${baseName(path)}`);
     });
 
+  const removeProject = (path: string) =>
+    shell.attempt('移除项目失败', async () => {
+      const settings = await requests().removeRecentWorkspace(path);
+      const droppedIds = idsRemovedWithProject(get().tasks, path, settings.recentWorkspaces);
+      set((state) => ({
+        ...dropTasks(state, droppedIds),
+        settings,
+        projectExpansion: without(state.projectExpansion, [path.toLowerCase()]),
+      }));
+      shell.showToast(`已移除项目并删除 ${droppedIds.length} 个任务记录，本地文件未删除`);
+    });
+
   return {
     moveTask,
+    removeProject,
+    /** Asks first when conversations would go with the project. */
+    offerProjectRemoval: (path: string) => {
+      const { tasks, settings } = get();
+      if (idsRemovedWithProject(tasks, path, settings.recentWorkspaces).length === 0) return void removeProject(path);
+      set({ dialog: { kind: 'remove-project', path } });
+    },
     /** Tells whether the task lies in the chosen folder afterwards. */
     moveTaskToNewFolder: async (task: Task): Promise<boolean> => {
       const settings = await shell.openProjectFolder();
@@ -64,17 +84,6 @@ export function projectOperations(shell: Basics & ReturnType<typeof taskCreation
             ? `已打开 ${added.length} 个项目文件夹，并在当前项目中新建任务`
             : `已打开项目并新建任务：${baseName(settings.workspacePath)}`,
         );
-      }),
-    removeProject: (path: string) =>
-      shell.attempt('移除项目失败', async () => {
-        const settings = await requests().removeRecentWorkspace(path);
-        const droppedIds = idsRemovedWithProject(get().tasks, path, settings.recentWorkspaces);
-        set((state) => ({
-          ...dropTasks(state, droppedIds),
-          settings,
-          projectExpansion: without(state.projectExpansion, [path.toLowerCase()]),
-        }));
-        shell.showToast(`已移除项目并删除 ${droppedIds.length} 个任务记录，本地文件未删除`);
       }),
     renameProject: (path: string, name: string) =>
       shell.attempt('项目重命名失败', async () => {

@@ -48,7 +48,7 @@ function projectMenuEntries(
     { label: '全部标为已读', icon: <ChecksIcon />, run: () => shell.markProjectRead(path) },
     { label: '归档聊天', icon: <ArchiveIcon />, run: () => shell.openDialog({ kind: 'archive-project', path }) },
     'separator',
-    { label: '移除项目', icon: <TrashIcon />, danger: true, run: () => void shell.removeProject(path) },
+    { label: '移除项目', icon: <TrashIcon />, danger: true, run: () => shell.offerProjectRemoval(path) },
   ];
 }
 

@@ -33,7 +33,7 @@ export interface TaskTabs {
 
 export type TaskDialog =
   | { kind: 'rename-task' | 'move-task' | 'delete-task'; taskId: string }
-  | { kind: 'edit-project' | 'archive-project'; path: string };
+  | { kind: 'edit-project' | 'archive-project' | 'remove-project'; path: string };
 
 /** The page's copies of what the main process owns. */
 interface Records {

@@ -14,7 +14,7 @@ const worktreeStates: Partial<Record<TaskEnvironment['status'], string>> = {
 };
 const handoffWarnings: Record<EnvironmentMode, string> = {
   local: 'Local 必须没有未提交或未跟踪改动；发生冲突会停止并恢复原 Worktree。',
-  worktree: '当前 Local 改动通过快照与临时 stash 移入同一任务的关联 Worktree，不执行强制 reset。',
+  worktree: '项目中所有未提交和未跟踪的文件都会移入该任务的 Worktree，包括其他任务和你自己的文件。',
 };
 
 interface SectionProps {

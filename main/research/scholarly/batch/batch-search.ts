@@ -8,7 +8,7 @@ import type {
 import type { ResearchSource } from '../../../../contracts/research-sources.ts';
 import { throwIfAborted } from '../../../base/time-limit.ts';
 import type { ProgressListener } from '../search-progress.ts';
-import { forEachInPool } from '../worker-pool.ts';
+import { forEachInPool } from '../../../base/worker-pool.ts';
 import { allottedSources, type BatchPlan, FOUNDATION_SOURCES } from './batch-plan.ts';
 import { type BatchEvent, batchProgress } from './batch-progress.ts';
 import { batchResponse } from './batch-response.ts';
