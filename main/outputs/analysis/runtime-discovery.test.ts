@@ -27,7 +27,7 @@ test.skipIf(!hasProgram('python3', '-V') || !hasProgram('Rscript', '--version'))
     const { python, r } = await inspectAnalysisRuntime({ pythonPath: '  ' });
     expect(python).toMatchObject({ available: true, custom: false, version: expect.stringMatching(/^3\.\d+/) });
     expect(r).toMatchObject({ available: true, version: expect.stringMatching(/^\d+\.\d+\.\d+$/) });
-    expect([python.packages.length, r.packages.length]).toEqual([9, 5]);
+    expect([python.packages.length, r.packages.length]).toEqual([10, 7]);
   },
 );
 
