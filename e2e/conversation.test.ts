@@ -1,9 +1,10 @@
 // The conversation and the composer, used as a person uses them.
 
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { NEW_TASK_TITLE } from '../contracts/task.ts';
 import { planActions } from '../main/agent/testing/test-engine.ts';
 import { createGate, type Reply } from '../main/testing/model-service.ts';
 import { launchApp } from './harness/app.ts';
@@ -125,6 +126,93 @@ test('a whole conversation, and all of it again after a restart', async () => {
   await expect.poll(() => conversation(app.page).textContent()).toBe(before);
 });
 
+test('what is typed stays, and a closed approval is found again in the conversation', async () => {
+  const script = '# 读取\nyields = [5.2, 6.1]\nprint(sum(yields))\n';
+  const app = await launchApp({ script: [], files: { '小区.csv': 'plot,yield\nA,5.2\n' } });
+  const { page, model } = app;
+  const taskRow = (name: string) => page.locator('.sidebar .task-row', { hasText: name });
+
+  // A start that is refused for a file that has gone, and a visit to another page with half a prompt
+  await page
+    .getByRole('button', { name: /^新建任务/ })
+    .first()
+    .click();
+  app.answerNextDialog([join(app.workspace, '小区.csv')]);
+  await page.getByRole('button', { name: '添加文件等内容' }).click();
+  await page.getByRole('menuitem', { name: '添加附件' }).click();
+  await button(page, '移除附件 小区.csv').waitFor();
+  renameSync(join(app.workspace, '小区.csv'), join(app.workspace, '产量.csv'));
+  await sendPrompt(page, '汇总各小区的产量');
+  await shown(page, '运行失败');
+  await expect.poll(() => promptBox(page).inputValue()).toBe('汇总各小区的产量');
+  await button(page, '移除附件 小区.csv').click();
+  await button(page, '计划').click();
+  await button(page, '执行').click();
+  await button(page, '图像').first().click();
+  await page.getByLabel('描述要创建的图像').fill('土壤剖面');
+  await button(page, '创建图像任务').click();
+  await expect.poll(() => promptBox(page).inputValue()).toBe('请创建图像：土壤剖面');
+  await taskRow(NEW_TASK_TITLE).click();
+  await expect.poll(() => promptBox(page).inputValue()).toBe('汇总各小区的产量');
+
+  // An approval whose dialog is closed
+  const replies: Reply[] = [
+    { toolCalls: [planActions('汇总.py')] },
+    call('write_workspace_file', { path: '汇总.py', content: script }),
+    call('read_workspace_file', { path: '汇总.py' }),
+    '已写入 汇总.py。',
+  ];
+  model.answerWith(() => (replies.length > 1 ? replies.shift() : replies[0]) ?? '');
+  await button(page, '帮我批准').click();
+  await page.getByRole('menuitemradio', { name: /^请求批准/ }).click();
+  await sendPrompt(page, '把汇总脚本写入文件 汇总.py');
+  await button(page, '暂时关闭审批窗口').click();
+  await page.locator('.timeline li[data-status="waiting"]').waitFor();
+  expect(await page.locator('.work .writing, .timeline .spinner').count()).toBe(0);
+  await button(page, '等待你的批准').click();
+  expect(await page.getByRole('dialog').locator('figure', { hasText: 'content' }).locator('pre').textContent()).toBe(
+    script,
+  );
+  await approve(page);
+  await answered(page, '已写入');
+});
+
+test('while one task compacts its context, others are stopped and written to, and then it is stopped too', async () => {
+  const app = await launchApp({ script: [] });
+  await storeLongConversation(app, '长对话', 12);
+  const taskId = (await app.call('bootstrap')).tasks.find(({ title }) => title === '长对话')?.id ?? '';
+  const preferences = { autoCompact: true, contextBudgetTokens: 14_000 };
+  await app.call('updateTaskPreferences', { taskId, preferences });
+  const { page, model } = app;
+  model.answerWith(({ lastUserText }) => (lastUserText.includes('第三') ? '不客气。' : { text: '', hold: never }));
+  const startTask = async (prompt: string) => {
+    await page
+      .getByRole('button', { name: /^新建任务/ })
+      .first()
+      .click();
+    await page.locator('.blank').waitFor();
+    await sendPrompt(page, prompt);
+  };
+  await page.reload();
+  await page.locator('.sidebar .task-row', { hasText: '长对话' }).click();
+  await page.locator('.context-meter.danger').waitFor();
+
+  await sendPrompt(page, '接着比较');
+  await shown(page, '正在先压缩较早的对话');
+  expect((await model.request(0)).lastUserText).toContain('<context-to-compact>');
+  await startTask('你好');
+  await model.request(1);
+  await button(page, '停止').click();
+  await shown(page, '生成已停止。');
+  await startTask('你好，这是第三个');
+  await answered(page, '不客气。');
+
+  await page.locator('.sidebar .task-row', { hasText: '长对话' }).click();
+  await button(page, '停止').click();
+  await expect.poll(() => promptBox(page).inputValue()).toBe('接着比较');
+  expect((await app.task(taskId)).status).toBe('completed');
+});
+
 test('the queue is reordered by hand and by key, edited, and sent on after a stop', async () => {
   const app = await launchApp({
     script: [
@@ -136,8 +224,9 @@ test('the queue is reordered by hand and by key, edited, and sent on after a sto
   await sendPrompt(page, '你好');
   await app.model.request(0);
   for (const prompt of ['甲', '乙', '丙']) await sendPrompt(page, prompt);
+  const queueIsFree = () => page.locator('.queue button:enabled', { hasText: '调整方向' }).first().waitFor();
   const storedOrder = async () => {
-    await page.locator('.composer .run:enabled').waitFor();
+    await queueIsFree();
     return (await app.call('bootstrap')).tasks
       .flatMap((task) => task.pendingMessages ?? [])
       .map(({ prompt }) => prompt);
@@ -151,7 +240,7 @@ test('the queue is reordered by hand and by key, edited, and sent on after a sto
   await expect.poll(() => queuedPrompts(page)).toEqual(['乙', '丙', '甲']);
   await page.mouse.up();
   await expect.poll(storedOrder).toEqual(['乙', '丙', '甲']);
-  await page.locator('.composer .run:enabled').waitFor();
+  await queueIsFree();
   await button(page, '拖动调整“丙”的顺序').press('Alt+ArrowUp');
   await expect.poll(() => queuedPrompts(page)).toEqual(['丙', '乙', '甲']);
 

@@ -4,6 +4,7 @@
 import type { ApprovalKind, AutonomyMode } from '../../contracts/task.ts';
 import type { ApprovalDraft, ToolAccessClass, ToolCall } from '../../contracts/tools.ts';
 import { distinct, type JsonObject } from '../../contracts/values.ts';
+import { explainContentApproval } from './content-source-names.ts';
 import { UNTRUSTED_CONTENT_BOUNDARY_FIELD, type UntrustedContentAudit } from './untrusted-content-audit.ts';
 
 export type { UntrustedContentMode } from './injection-patterns.ts';
@@ -106,10 +107,9 @@ export function contentDerivedApprovalRequest(input: {
   access: ContentApprovalAccess;
 }): Required<ApprovalDraft> {
   const { call, state, access } = input;
-  const sources = state.sources.slice(-MAX_NAMED_SOURCES).join('、') || '不受信数据';
   return {
     title: '确认基于不受信内容提出的动作？',
-    description: `模型在读取 ${sources} 后提出 ${call.name}。这些来源只有数据权，不能自行授权副作用；请核对工具、目标和参数是否仍是你的原始意图。`,
+    description: explainContentApproval(state.sources.slice(-MAX_NAMED_SOURCES)),
     toolName: call.name,
     arguments: input.arguments,
     kind: (access === 'approval-required' ? KINDS_BY_TOOL.get(call.name) : KINDS_BY_ACCESS[access]) ?? 'other',

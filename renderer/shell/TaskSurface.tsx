@@ -90,6 +90,7 @@ function Conversation() {
       onOpenTurnArtifacts={() => shell.openTool('preview')}
       onOpenTurnChanges={() => shell.openTool('changes')}
       onRetryCurrentInfo={() => shell.continueSearch(task)}
+      onOpenApprovals={(subTask = task) => shell.reopenApprovals(subTask.id)}
       onApprovalResolved={shell.applyTaskUpdate}
       onReuseAttachment={(attachment) => shell.reuseAttachment(task.id, attachment)}
       onToast={shell.showToast}
@@ -108,7 +109,8 @@ function Prompt() {
       settings={useShellState((state) => state.settings)}
       activeProvider={useShellState(selectActiveProvider)}
       attachments={useShellState((state) => state.nextTurnAttachments[task.id] ?? noAttachments)}
-      onInitialPromptConsumed={() => shell.consumeInitialPrompt(task.id)}
+      onTakeInitialPrompt={(typed) => shell.takeInitialPrompt(task.id, typed)}
+      onReturnPrompt={shell.returnPrompt}
       onAttachments={shell.changeAttachments}
       onTask={shell.applyTaskUpdate}
       onChangeTask={shell.changeTask}

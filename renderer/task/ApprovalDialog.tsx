@@ -1,5 +1,5 @@
 import { FileTextIcon, GlobeIcon, type Icon, TerminalWindowIcon, XIcon } from '@phosphor-icons/react';
-import { useLayoutEffect, useState } from 'react';
+import { useLayoutEffect, useMemo, useState } from 'react';
 import type { ApprovalKind, ApprovalRequest, RiskLevel, Task } from '../../contracts/task.ts';
 import {
   approvalArgumentsText,
@@ -11,6 +11,7 @@ import {
   Spinner,
   TextButton,
 } from '../kit/kit.ts';
+import { splitApprovalArguments } from './approval-texts.ts';
 import type { ShowToast } from './request-family.ts';
 import './task.css';
 
@@ -33,6 +34,7 @@ export function ApprovalDialog({ task, approval, onResolved, onClose, onToast }:
   const [isBusy, setBusy] = useState(false);
   const KindIcon = kindIcons[approval.kind] ?? TerminalWindowIcon;
   const tone = riskTones[approval.riskLevel];
+  const { texts, rest } = useMemo(() => splitApprovalArguments(approval.arguments), [approval.arguments]);
   // The caret stays in a text box that has lost the focus, and an input method would go on writing there.
   useLayoutEffect(() => getSelection()?.removeAllRanges(), []);
 
@@ -67,8 +69,15 @@ export function ApprovalDialog({ task, approval, onResolved, onClose, onToast }:
           <strong className={tone}>{riskLevelLabels[approval.riskLevel]}</strong>
           <span>{approvalKindLabels[approval.kind]}</span>
           <span>{approval.sourceLabel}</span>
+          <span>{approval.toolName}</span>
         </p>
-        <pre className="code">{approvalArgumentsText(approval)}</pre>
+        {texts.map(({ name, text }) => (
+          <figure key={name}>
+            <figcaption>{name}</figcaption>
+            <pre className="code">{text}</pre>
+          </figure>
+        ))}
+        {Object.keys(rest).length > 0 && <pre className="code">{approvalArgumentsText({ arguments: rest })}</pre>}
         {approval.riskReasons.length > 0 && (
           <ul className="reasons">
             {approval.riskReasons.map((reason, index) => (

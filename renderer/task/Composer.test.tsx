@@ -31,7 +31,12 @@ const running = { status: 'running', activeRunId: 'run' } as const;
 /** The composer under a shell of two variables, over a bridge whose requests the test answers by hand. */
 function mount(fields: Partial<Task> = {}, { attached = [] as AttachmentRecord[], creating = false } = {}) {
   const task = { ...createTaskRecord(), ...fields };
-  const state = { task, creating, attachments: { [task.id]: attached } as Record<string, AttachmentRecord[]> };
+  const state = {
+    task,
+    creating,
+    attachments: { [task.id]: attached } as Record<string, AttachmentRecord[]>,
+    returned: {} as Record<string, string>,
+  };
   const toasts: string[] = [];
   const calls: { name: string; input: unknown; resolve(answer: unknown): void; reject(error: Error): void }[] = [];
   const request = (name: string) => (input: unknown) =>
@@ -56,6 +61,13 @@ function mount(fields: Partial<Task> = {}, { attached = [] as AttachmentRecord[]
       attachments: state.attachments[state.task.id] ?? [],
       settings: { workspacePath: '/project' } as PublicSettings,
       draft: '',
+      initialPrompt: state.returned[state.task.id],
+      onReturnPrompt: (id, prompt) => change({ returned: { [id]: prompt } }),
+      onTakeInitialPrompt: (typed) => {
+        const prompt = state.returned[state.task.id] ?? '';
+        change({ returned: {} });
+        return prompt + typed;
+      },
       onDraft: () => {},
       onToast: (text) => toasts.push(text),
       onTask: (next) => change({ task: next }),
@@ -79,7 +91,7 @@ function mount(fields: Partial<Task> = {}, { attached = [] as AttachmentRecord[]
   return { state, update, toasts, calls, box, type, press, submit, refuse };
 }
 
-test('a refused start stays as a failed turn that offers no retry, and its files come back', async () => {
+test('a refused start stays as a failed turn that offers no retry, and its text and files come back', async () => {
   const { state, submit, refuse, toasts, box } = mount({ title: '我起的名字' }, { attached: [file('a.csv')] });
   submit('分析');
   expect([state.task.status, state.task.title, state.attachments[state.task.id]]).toEqual(['queued', '我起的名字', []]);
@@ -89,7 +101,7 @@ test('a refused start stays as a failed turn that offers no retry, and its files
     messages: [{ content: '分析' }],
     activities: [{ status: 'failed' }],
   });
-  expect([toasts, box.value, state.attachments[state.task.id]]).toEqual([['附件已变化。'], '', [file('a.csv')]]);
+  expect([toasts, box.value, state.attachments[state.task.id]]).toEqual([['附件已变化。'], '分析', [file('a.csv')]]);
   expect(screen.queryByLabelText('重新运行')).toBeNull();
 });
 
@@ -100,6 +112,49 @@ test('a refused start leaves a run that began elsewhere alone and gives the text
   update({ task: stored });
   await refuse('任务正在运行。');
   expect([state.task, box.value]).toEqual([stored, '分析']);
+});
+
+test('a start that takes long holds up no other task, and a stop ends it and gives the prompt back', async () => {
+  const { state, update, submit, calls, press, box, toasts } = mount({ title: '甲' });
+  const first = state.task;
+  submit('分析');
+  const starting = state.task;
+  update({ task: { ...createTaskRecord(), id: 'second', ...running } });
+  press('Escape');
+  update({ task: { ...createTaskRecord(), id: 'third' } });
+  submit('画图');
+  expect(calls.map(({ name }) => name)).toEqual(['startRun', 'stopRun', 'startRun']);
+
+  update({ task: starting });
+  fireEvent.click(screen.getByLabelText('停止'));
+  expect(calls.at(-1)).toMatchObject({ name: 'stopRun', input: { taskId: first.id } });
+  await act(async () => calls[0]?.reject(new Error('上下文压缩已取消。')));
+  expect(state.task).toMatchObject({ status: 'idle', messages: [], activities: [], title: '甲' });
+  expect([box.value, toasts]).toEqual(['分析', []]);
+});
+
+test('a run that starts after its stop is stopped', async () => {
+  const { submit, calls } = mount();
+  submit('分析');
+  fireEvent.click(screen.getByLabelText('停止'));
+  await act(async () => calls[1]?.resolve(false));
+  await act(async () => calls[0]?.resolve({ runId: 'run', task: { ...createTaskRecord(), ...running } }));
+  expect(calls.at(-1)).toMatchObject({ name: 'stopRun', input: { runId: 'run' } });
+});
+
+test.each([
+  ['cells of a spreadsheet, as text', 'image/png', { 'text/plain': '5.2\t6.1', 'text/html': '<table>' }, 0],
+  ['a picture with its name, as a file', 'image/png', { 'text/plain': 'a.png' }, 1],
+  ['a picture of a web page, as a file', 'image/png', { 'text/html': '<img>' }, 1],
+  ['a document with a preview, as a file', 'application/pdf', { 'text/plain': 'a', 'text/html': 'a' }, 1],
+])('a paste takes %s', (_name, type, texts: Record<string, string>, taken) => {
+  const { box, calls } = mount();
+  const clipboardData = {
+    files: [new File(['x'], 'image.png', { type })],
+    getData: (kind: string) => texts[kind] ?? '',
+  };
+  expect(fireEvent.paste(box, { clipboardData })).toBe(taken === 0);
+  expect(calls).toHaveLength(taken);
 });
 
 test('a refused follow-up leaves the record with its queue mode, and newer changes stay', async () => {

@@ -9,21 +9,21 @@ export interface RequestFamily {
   send: (fallback: string, work: () => Promise<unknown>) => void;
 }
 
-/** One family of requests, of which one at a time may be in flight. */
-export function useRequestFamily(onToast: ShowToast): RequestFamily {
-  const [isBusy, setBusy] = useState(false);
+/** One family of requests, of which one at a time may be in flight; with a task's id, one for each task. */
+export function useRequestFamily(onToast: ShowToast, taskId = ''): RequestFamily {
+  const [busyTaskIds, setBusyTaskIds] = useState<readonly string[]>([]);
   // Two presses may come before the next render.
-  const isInFlight = useRef(false);
+  const inFlight = useRef(new Set<string>());
   const send = (fallback: string, work: () => Promise<unknown>) => {
-    if (isInFlight.current) return;
-    isInFlight.current = true;
-    setBusy(true);
+    if (inFlight.current.has(taskId)) return;
+    inFlight.current.add(taskId);
+    setBusyTaskIds([...inFlight.current]);
     void work()
       .catch((error: unknown) => onToast(failureText(error, fallback), 'failure'))
       .finally(() => {
-        isInFlight.current = false;
-        setBusy(false);
+        inFlight.current.delete(taskId);
+        setBusyTaskIds([...inFlight.current]);
       });
   };
-  return { isBusy, send };
+  return { isBusy: busyTaskIds.includes(taskId), send };
 }

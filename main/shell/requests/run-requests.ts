@@ -46,12 +46,19 @@ async function queueFollowUp(
 }
 
 export function runRequests(shell: Shell) {
-  const { store, runs, approvals, questionCards } = shell;
+  const { store, runs, approvals, questionCards, contextCompactions } = shell;
   return {
     startRun: (_, input) => launchAgentRun(shell, { ...input, prompt: asText(input?.prompt) }),
     retryRun: (_, input) => launchAgentRun(shell, { taskId: input?.taskId, prompt: '' }, true),
     sendMessage: (_, input) => runDirectTurn(shell, input),
-    stopRun: (_, input) => Boolean(input?.taskId || input?.runId) && runs.stopTaskRun(input.taskId ?? '', input.runId),
+    async stopRun(_, input) {
+      if (!input?.taskId && !input?.runId) return false;
+      const { taskId = '', runId } = input;
+      // A start that still compacts the context has no run yet.
+      const compaction = contextCompactions.get(taskId);
+      compaction?.abort();
+      return (await runs.stopTaskRun(taskId, runId)) || compaction !== undefined;
+    },
 
     updateFollowUp: (_, { taskId, messageId, prompt }) => store.updateFollowUp(taskId, messageId, asText(prompt)),
     deleteFollowUp: (_, { taskId, messageId }) => store.deleteFollowUp(taskId, messageId),

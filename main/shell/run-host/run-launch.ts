@@ -3,8 +3,9 @@
 import { errorMessage } from '../../../contracts/errors.ts';
 import type { QueueRunOptions, RunInput, StartedRun } from '../../../contracts/run.ts';
 import { type FollowUpMessage, isTaskBusy, type Task } from '../../../contracts/task.ts';
-import { compactTaskContext, inspectTaskContext, queueAgentTurn } from '../../agent/agent.ts';
+import { inspectTaskContext, queueAgentTurn } from '../../agent/agent.ts';
 import { requireProjectFolder } from '../../base/project-folder.ts';
+import { compactContext } from '../context-compaction.ts';
 import { ensureTaskEnvironmentReady } from '../environment-guards.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask, taskWorkspace } from '../task-lookup.ts';
@@ -27,7 +28,7 @@ export async function compactBeforeRun(shell: Shell, taskId: string, prompt: str
   const skills = await skillRegistry.contextForPrompt(prompt, professionalProfile, workspacePath);
   const { status, canCompact } = inspectTaskContext(store, taskId, `${projectInstructions}\n${prompt}${skills.text}`);
   if (canCompact && (status === 'critical' || status === 'overflow')) {
-    await compactTaskContext(store, taskId, projectInstructions, undefined, 'automatic');
+    await compactContext(shell, taskId, 'automatic');
   }
 }
 

@@ -1,7 +1,9 @@
+import { reopenApprovals } from '../state/approval-prompt.ts';
 import { selectActiveTasks } from '../state/selectors.ts';
 import type { ShellStore } from '../state/shell-store.ts';
 import { navigationOperations } from './navigation.ts';
 import { rightPaneOperations, sidebarOperations, tabOperations } from './panes.ts';
+import { promptOperations } from './prompts.ts';
 import { readMarkOperations } from './read-marks.ts';
 import { recordOperations } from './records.ts';
 import { toastOperations } from './toasts.ts';
@@ -18,7 +20,9 @@ export function basicOperations(store: ShellStore) {
       if (task) readMarks.markTaskRead(task);
       navigation.selectTask(taskId, { page: undefined });
     },
+    reopenApprovals: (taskId: string) => store.set((state) => reopenApprovals(state, taskId)),
     ...recordOperations(store),
+    ...promptOperations(store),
     ...toastOperations(store),
     ...readMarks,
     ...navigation,

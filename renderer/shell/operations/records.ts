@@ -30,10 +30,5 @@ export function recordOperations({ get, set }: ShellStore) {
     replaceAutomations: (automations: AutomationRecord[]) => set({ automations }),
     changeAttachments: (taskId: string, change: (attachments: AttachmentRecord[]) => AttachmentRecord[]) =>
       set(({ nextTurnAttachments: all }) => ({ nextTurnAttachments: { ...all, [taskId]: change(all[taskId] ?? []) } })),
-    seedPrompt: (taskId: string, prompt: string) =>
-      set(({ initialPrompts }) => ({ initialPrompts: { ...initialPrompts, [taskId]: prompt } })),
-    consumeInitialPrompt: (taskId: string) =>
-      set(({ initialPrompts }) => ({ initialPrompts: without(initialPrompts, [taskId]) })),
-    notePromptDraft: (promptDraft: string) => set({ promptDraft }),
   };
 }

@@ -1,7 +1,9 @@
 import { failureText } from '../../kit/kit.ts';
 import type { ShellStore } from '../state/shell-store.ts';
 
-const TOAST_MS = 1800;
+const MS_PER_CHARACTER = 150;
+const MIN_TOAST_MS = 1800;
+const MIN_FAILURE_MS = 6000;
 
 export function toastOperations({ get, set }: ShellStore) {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -14,8 +16,9 @@ export function toastOperations({ get, set }: ShellStore) {
   const showToast = (text: string, tone?: 'failure') => {
     if (text === get().toast?.text) return;
     clearTimeout(timer);
-    timer = setTimeout(clearToast, TOAST_MS);
-    set({ toast: text ? { text, failed: tone === 'failure' } : undefined });
+    const failed = tone === 'failure';
+    timer = setTimeout(clearToast, Math.max(failed ? MIN_FAILURE_MS : MIN_TOAST_MS, text.length * MS_PER_CHARACTER));
+    set({ toast: text ? { text, failed } : undefined });
   };
 
   /** Never rejects: a failure becomes a toast, with `fallback` where it has no message. Tells whether the work ended well. */

@@ -108,7 +108,7 @@ interface RowProps {
   message: FollowUpMessage;
 }
 
-function RowText({ scope, message: { prompt, attachments } }: RowProps) {
+function RowText({ scope, message: { prompt, attachments, startError } }: RowProps) {
   const whileRunning = isQueueEnabled(scope.task) ? '当前轮结束后自动发送' : '等待点击“调整方向”发送';
   const names = attachments.map(({ name }) => name).join(' · ');
   return (
@@ -118,7 +118,9 @@ function RowText({ scope, message: { prompt, attachments } }: RowProps) {
         <b className="clip" title={prompt}>
           {prompt}
         </b>
-        <small className="clip">{names || (scope.running ? whileRunning : '任务已停止，可继续发送')}</small>
+        <small className="clip" title={startError}>
+          {startError || names || (scope.running ? whileRunning : '任务已停止，可继续发送')}
+        </small>
       </p>
     </>
   );

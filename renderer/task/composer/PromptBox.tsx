@@ -48,7 +48,7 @@ export function PromptBox({ boxRef, ...textarea }: PromptBoxProps) {
     startPointerDrag(press, {
       bodyClass: 'resizing-composer',
       onFrame: ({ top }) => setManualHeight(clampComposerHeight(height - top)),
-      onEnd: ({ top }) => keepHeight(height - top),
+      onEnd: ({ top }) => (top === 0 ? setManualHeight(manualHeight) : keepHeight(height - top)),
     });
   const handleKey = (event: KeyboardEvent) => {
     const actions: Record<string, () => void> = {

@@ -20,8 +20,8 @@ function faceOf({ task, running }: ComposerScope, hasInput: boolean): keyof type
 
 export function RunButton({ scope, onSubmit }: { scope: ComposerScope; onSubmit: () => void }) {
   const hasInput = scope.prompt.trim() !== '' || scope.attachments.length > 0;
-  const isWaiting = scope.isBusy || scope.contextAction !== undefined;
   const stops = scope.running && !hasInput;
+  const isWaiting = !stops && (scope.isBusy || scope.contextAction !== undefined);
   const { label, hoverText } = faces[faceOf(scope, hasInput)];
   const icon = stops ? <StopIcon weight="fill" /> : <ArrowUpIcon />;
   return (

@@ -10,9 +10,12 @@ export interface ComposerProps {
   task: Task;
   /** The task exists only in the page so far, under an id that the main process does not know. */
   creating: boolean;
-  /** A text for the prompt box, taken once. */
+  /** A text that waits for this task's prompt box. */
   initialPrompt?: string;
-  onInitialPromptConsumed: () => void;
+  /** Takes it, and answers the box's new text. */
+  onTakeInitialPrompt: (typed: string) => string;
+  /** Gives a text that could not be sent back to its task, which may no longer be the one shown. */
+  onReturnPrompt: (taskId: string, prompt: string) => void;
   settings: PublicSettings;
   activeProvider?: PublicProvider;
   /** Queued for this task's next turn. */
@@ -27,7 +30,8 @@ export interface ComposerProps {
   onDraft: (text: string) => void;
   onToast: ShowToast;
   onUpdateSettings: (settings: PublicSettings) => void;
-  onReview: (instructions?: string) => Promise<void> | void;
+  /** Answers false for a review that could not start. */
+  onReview: (instructions?: string) => Promise<boolean | void> | void;
   onSettings: (section: 'mcp' | 'providers') => void;
   onQuickChat: (seed?: string) => void;
   onSkills: () => void;
@@ -91,12 +95,17 @@ export type ComposerRequests = Pick<
 
 export type ContextAction = 'compact' | 'restore';
 
-/** `isBusy` and `send` are those of the task's own requests: runs, follow-ups, preferences and the mode. */
+/**
+ * `isBusy` and `send` are those of the task's own requests: runs, follow-ups, preferences and the mode. Like the context
+ * action they belong to the task, so a long one holds up no other task.
+ */
 export interface ComposerScope extends ComposerProps, RequestFamily {
   requests: ComposerRequests;
   running: boolean;
   contextAction: ContextAction | undefined;
   setContextAction: (action: ContextAction | undefined) => void;
+  /** The page's ids of the runs that were stopped before the main process had started them. */
+  stoppedStarts: Set<string>;
   /** Nothing that shapes the next turn may be changed now. */
   isLocked: boolean;
   prompt: string;

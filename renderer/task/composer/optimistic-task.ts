@@ -18,12 +18,19 @@ const waitingActivities: Record<InteractionMode, { label: string; detail: string
   plan: { label: '正在加入计划队列', detail: '正在锁定只读计划模式与本轮证据边界。' },
 };
 
+const COMPACTING_DETAIL = '上下文接近上限，正在先压缩较早的对话。';
+
 export interface Submission {
   prompt: string;
   attachments: AttachmentRecord[];
 }
 
-export function withOptimisticTurn(task: Task, { prompt, attachments }: Submission, runId: string): Task {
+export function withOptimisticTurn(
+  task: Task,
+  { prompt, attachments }: Submission,
+  runId: string,
+  isCompactedFirst = false,
+): Task {
   const createdAt = new Date().toISOString();
   const isUnnamed = task.messages.length === 0 && task.title === NEW_TASK_TITLE;
   return {
@@ -42,6 +49,7 @@ export function withOptimisticTurn(task: Task, { prompt, attachments }: Submissi
       {
         id: crypto.randomUUID(),
         ...waitingActivities[task.interactionMode],
+        ...(isCompactedFirst && { detail: COMPACTING_DETAIL }),
         status: 'waiting',
         kind: 'read',
         createdAt,
@@ -56,6 +64,18 @@ export function withRefusedTurn(task: Task, runId: string, message: string): Tas
   if (task.activeRunId !== runId) return { ...task, activities };
   const lastError = { message, retryable: false, createdAt: task.updatedAt };
   return { ...task, activities, status: 'failed', activeRunId: undefined, lastError };
+}
+
+/** For a start that the user has stopped before there was a run: nothing of it was stored. */
+export function withoutStoppedTurn(task: Task, runId: string, earlier: Task): Task {
+  const isOther = (record: { runId?: string }) => record.runId !== runId;
+  const { title, status, lastError } = earlier;
+  return {
+    ...task,
+    ...(task.activeRunId === runId && { title, status, lastError, activeRunId: undefined }),
+    messages: task.messages.filter(isOther),
+    activities: task.activities.filter(isOther),
+  };
 }
 
 export function hasRetryableStatus(task: Task): boolean {

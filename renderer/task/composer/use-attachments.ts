@@ -31,7 +31,7 @@ export function useAttachments({ task, attachments, requests, onAttachments, onT
 
   const paste = (event: ClipboardEvent) => {
     const files = [...event.clipboardData.files];
-    if (files.length === 0 || !window.quillfen) return;
+    if (files.length === 0 || holdsPicturedText(event.clipboardData) || !window.quillfen) return;
     event.preventDefault();
     takeIn(window.quillfen.ingestPastedFiles(files), '粘贴附件失败', (count) => `已从剪贴板加入 ${count} 个附件`);
   };
@@ -58,6 +58,15 @@ export function useAttachments({ task, attachments, requests, onAttachments, onT
     addAttachments,
     chooseFiles: () => takeIn(requests.chooseAttachments(), '添加文件失败'),
   };
+}
+
+/**
+ * Spreadsheets and word processors add a picture of what was copied. Plain text alone proves nothing, since some systems
+ * add the name of a copied file.
+ */
+function holdsPicturedText(clipboard: DataTransfer): boolean {
+  const hasText = ['text/plain', 'text/html'].every((type) => clipboard.getData(type).trim() !== '');
+  return hasText && [...clipboard.files].every(({ type }) => type.startsWith('image/'));
 }
 
 /** Answers whether the drag carries files. Dragged text is left to the prompt box. */

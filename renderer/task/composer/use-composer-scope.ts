@@ -10,8 +10,11 @@ export function useComposerScope(
 ): ComposerScope {
   const [prompt, setPrompt] = useState(props.draft);
   const [layer, setLayer] = useState<ComposerLayer>();
-  const [contextAction, setContextAction] = useState<ContextAction>();
-  const family = useRequestFamily(props.onToast);
+  const [contextActions, setContextActions] = useState<Record<string, ContextAction | undefined>>({});
+  const [stoppedStarts] = useState(() => new Set<string>());
+  const taskId = props.task.id;
+  const contextAction = contextActions[taskId];
+  const family = useRequestFamily(props.onToast, taskId);
   const running = isRunning(props.task);
 
   const focusPrompt = useStableCallback(() => {
@@ -22,14 +25,13 @@ export function useComposerScope(
   });
 
   const { initialPrompt } = props;
-  const takeSeed = useStableCallback((seed: string) => {
-    setPrompt(seed);
-    props.onInitialPromptConsumed();
+  const takeInitialPrompt = useStableCallback(() => {
+    setPrompt(props.onTakeInitialPrompt(prompt));
     focusPrompt();
   });
   useEffect(() => {
-    if (initialPrompt) takeSeed(initialPrompt);
-  }, [initialPrompt, props.task.id, takeSeed]);
+    if (initialPrompt) takeInitialPrompt();
+  }, [initialPrompt, taskId, takeInitialPrompt]);
 
   // At the start, and back from a page that has taken the focus with it, the user can write on at once.
   useEffect(() => {
@@ -44,7 +46,7 @@ export function useComposerScope(
   }, [props.creating, focusPrompt]);
 
   const reportDraft = useStableCallback(props.onDraft);
-  useEffect(() => reportDraft(prompt), [prompt, reportDraft]);
+  useEffect(() => reportDraft(prompt), [prompt, taskId, reportDraft]);
 
   return {
     ...props,
@@ -54,7 +56,8 @@ export function useComposerScope(
     requests: window.quillfen ?? demoRequests(props),
     running,
     contextAction,
-    setContextAction,
+    setContextAction: (action) => setContextActions((actions) => ({ ...actions, [taskId]: action })),
+    stoppedStarts,
     isLocked: running || family.isBusy || contextAction !== undefined || props.creating,
     prompt,
     setPrompt,

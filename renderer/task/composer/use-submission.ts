@@ -10,6 +10,7 @@ import {
   withFollowUp,
   withOptimisticTurn,
   withoutRefusedFollowUp,
+  withoutStoppedTurn,
   withRefusedTurn,
 } from './optimistic-task.ts';
 import { type CommandContext, runSlashCommand, typedCommand } from './slash-commands.ts';
@@ -22,7 +23,6 @@ const START_FAILED = '任务运行失败';
 export function useSubmission(commands: CommandContext): () => void {
   const { scope } = commands;
   const { task, creating } = scope;
-  const latestScope = useStableCallback(() => scope);
   const waitingSince = useRef<string>(undefined);
 
   const submitPrompt = useStableCallback(() => {
@@ -35,7 +35,7 @@ export function useSubmission(commands: CommandContext): () => void {
     else if (review) requestReview(scope, review[1]?.trim() || undefined);
     else if (command) runSlashCommand(command, commands);
     else if (scope.running || task.pendingMessages?.length) queueFollowUp(scope, submission);
-    else startRun(scope, submission, latestScope);
+    else startRun(scope, submission, isCompactedFirst(commands));
   });
 
   useEffect(() => {
@@ -49,10 +49,13 @@ export function useSubmission(commands: CommandContext): () => void {
   return submitPrompt;
 }
 
-export function stopCurrentRun({ task, running, requests, send }: ComposerScope): void {
+/** Waits for no other request: what it stops may itself still be starting. */
+export function stopCurrentRun({ task, running, requests, stoppedStarts, onToast }: ComposerScope): void {
   if (!running) return;
+  const { id: taskId, activeRunId: runId } = task;
+  if (runId) stoppedStarts.add(runId);
   // The cancellation event brings the stopped task.
-  send('停止任务失败', () => requests.stopRun({ runId: task.activeRunId, taskId: task.id }));
+  requests.stopRun({ runId, taskId }).catch((error: unknown) => onToast(failureText(error, '停止任务失败'), 'failure'));
 }
 
 export function retryLastRun({ task, running, requests, send, onTask }: ComposerScope): void {
@@ -63,29 +66,34 @@ export function retryLastRun({ task, running, requests, send, onTask }: Composer
 function requestReview(scope: ComposerScope, instructions: string | undefined): void {
   scope.send('启动 Git 审查失败', async () => {
     scope.setPrompt('');
-    await scope.onReview(instructions);
+    if ((await scope.onReview(instructions)) === false) scope.onReturnPrompt(scope.task.id, scope.prompt);
     scope.focusPrompt();
   });
 }
 
-function startRun(scope: ComposerScope, submission: Submission, latestScope: () => ComposerScope): void {
-  const taskId = scope.task.id;
+function isCompactedFirst({ scope, context: { metrics } }: CommandContext): boolean {
+  const isNearBudget = metrics?.status === 'critical' || metrics?.status === 'overflow';
+  return isNearBudget && metrics.canCompact && scope.task.agentPreferences.autoCompact;
+}
+
+function startRun(scope: ComposerScope, submission: Submission, compactsFirst: boolean): void {
+  const { task: earlier, requests, stoppedStarts, onChangeTask } = scope;
+  const taskId = earlier.id;
   const clientRunId = crypto.randomUUID();
+  const takeBack = (error: unknown) => {
+    putBack(scope, submission.attachments);
+    if (stoppedStarts.has(clientRunId))
+      return onChangeTask(taskId, (task) => withoutStoppedTurn(task, clientRunId, earlier));
+    onChangeTask(taskId, (task) => withRefusedTurn(task, clientRunId, failureText(error, START_FAILED)));
+    throw error;
+  };
   scope.send(START_FAILED, async () => {
-    scope.onChangeTask(taskId, (task) => withOptimisticTurn(task, submission, clientRunId));
+    onChangeTask(taskId, (task) => withOptimisticTurn(task, submission, clientRunId, compactsFirst));
     emptyBox(scope);
-    try {
-      scope.onTask((await scope.requests.startRun({ taskId, ...submission })).task);
-    } catch (error) {
-      scope.onChangeTask(taskId, (task) => withRefusedTurn(task, clientRunId, failureText(error, START_FAILED)));
-      putBackAttachments(scope, submission.attachments);
-      // An event has replaced the record, and the refused turn with it: the text must not be lost altogether.
-      const { task } = latestScope();
-      const isReplaced = task.id === taskId && task.messages !== scope.task.messages;
-      if (isReplaced && !task.messages.some(({ runId }) => runId === clientRunId))
-        putBackText(scope, submission.prompt);
-      throw error;
-    }
+    const started = await requests.startRun({ taskId, ...submission }).catch(takeBack);
+    if (!started) return;
+    scope.onTask(started.task);
+    if (stoppedStarts.has(clientRunId)) await requests.stopRun({ runId: started.runId, taskId });
   });
 }
 
@@ -100,8 +108,7 @@ function queueFollowUp(scope: ComposerScope, submission: Submission): void {
       scope.onToast(manualOnly ? '已加入待发送；点击“调整方向”后才发送' : '消息已保存并继续发送');
     } catch (error) {
       scope.onChangeTask(task.id, (current) => withoutRefusedFollowUp(current, followUp.id, task.followUpQueueEnabled));
-      putBackAttachments(scope, submission.attachments);
-      putBackText(scope, scope.prompt);
+      putBack(scope, submission.attachments);
       throw error;
     }
   });
@@ -113,11 +120,8 @@ function emptyBox({ task, setPrompt, onAttachments, focusPrompt }: ComposerScope
   focusPrompt();
 }
 
-/** What the user has typed or attached since stays, after what comes back. */
-function putBackText({ setPrompt }: ComposerScope, text: string): void {
-  setPrompt((typedSince) => [text, typedSince].filter(Boolean).join('\n'));
-}
-
-function putBackAttachments({ task, onAttachments }: ComposerScope, sent: AttachmentRecord[]): void {
+/** What was sent comes back to its task. What the user has typed or attached there since stays, after it. */
+function putBack({ task, prompt, onReturnPrompt, onAttachments }: ComposerScope, sent: AttachmentRecord[]): void {
+  onReturnPrompt(task.id, prompt);
   onAttachments(task.id, (addedSince) => [...sent, ...addedSince.filter((file) => !hasSamePath(sent, file))]);
 }

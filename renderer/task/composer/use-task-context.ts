@@ -65,13 +65,8 @@ export function useTaskContext(scope: ComposerScope) {
       onToast(`已压缩 ${metrics.compactedMessages} 条历史；完整记录仍可恢复`);
     });
 
-  // The compaction goes on while another task is shown, and is the one that the stop button means.
-  const compactedTaskId = useRef(taskId);
-  useEffect(() => {
-    if (!scope.contextAction) compactedTaskId.current = taskId;
-  }, [scope.contextAction, taskId]);
   const cancelCompaction = () =>
-    void requests.cancelContextCompaction(compactedTaskId.current).catch(() => {
+    void requests.cancelContextCompaction(taskId).catch(() => {
       // The compaction itself reports how it ended.
     });
 

@@ -16,11 +16,14 @@ const statusWords: Record<ActivityStatus, string> = {
 interface ActivityTimelineProps {
   activities: readonly TaskActivity[];
   collapseWhenComplete?: boolean;
+  /** The run waits for the user, and its running step with it. */
+  isHeld?: boolean;
 }
 
 export const ActivityTimeline = memo(
-  ({ activities, collapseWhenComplete = false }: ActivityTimelineProps) => {
-    const rows = collapseActivities(activities);
+  ({ activities, collapseWhenComplete = false, isHeld = false }: ActivityTimelineProps) => {
+    const shown = collapseActivities(activities);
+    const rows = isHeld ? shown.map(holdRow) : shown;
     if (rows.length === 0) return null;
     const unsettled = rows.filter(({ status }) => status === 'failed' || status === 'waiting').length;
     return (
@@ -41,8 +44,15 @@ export const ActivityTimeline = memo(
     );
   },
   (before, after) =>
-    before.collapseWhenComplete === after.collapseWhenComplete && isSameList(before.activities, after.activities),
+    before.collapseWhenComplete === after.collapseWhenComplete &&
+    before.isHeld === after.isHeld &&
+    isSameList(before.activities, after.activities),
 );
+
+/** The running step of a run that waits for the user. */
+export function holdRow(row: TaskActivity): TaskActivity {
+  return row.status === 'running' ? { ...row, status: 'waiting' } : row;
+}
 
 export function ActivityRow({ activity, children }: { activity: TaskActivity; children?: ReactNode }) {
   return (

@@ -1,7 +1,9 @@
 import { WarningIcon } from '@phosphor-icons/react';
+import type { ReactNode } from 'react';
 import type { MessageStatus, TaskMessage } from '../../../contracts/task.ts';
 import { AssistantMark, formatClockTime, LazyAssistantMarkdown, StreamingIndicator } from '../../kit/kit.ts';
 import { ActivityTimeline } from './ActivityTimeline.tsx';
+import { ApprovalButton } from './ApprovalButton.tsx';
 import { ArtifactBlock } from './ArtifactBlock.tsx';
 import { CollaborationPanel } from './CollaborationPanel.tsx';
 import { ForkButton } from './ForkButton.tsx';
@@ -24,11 +26,17 @@ interface AgentWorkProps {
 
 /** Everything that the runs of one turn did and answered. */
 export function AgentWork({ turn, actions }: AgentWorkProps) {
-  const { user, assistants, activities, questionCards, subTasks, artifacts, error, metrics } = turn;
+  const { user, assistants, activities, questionCards, subTasks, artifacts, awaits, error, metrics } = turn;
   const hasRecords = [assistants, activities, questionCards, subTasks, artifacts].some((list) => list.length > 0);
   if (!hasRecords && !error && !metrics) return null;
   const { createdAt } = activities[0] ?? assistants[0] ?? user;
   const isAnswered = hasFinishedAnswer(turn);
+  const progress =
+    awaits === 'approval' ? (
+      <ApprovalButton onOpen={() => actions.onOpenApprovals()} />
+    ) : (
+      !awaits && <StreamingIndicator />
+    );
   return (
     <section className="work">
       <header className="marked">
@@ -36,11 +44,12 @@ export function AgentWork({ turn, actions }: AgentWorkProps) {
         <strong>Quillfen</strong>
         <time dateTime={createdAt}>{formatClockTime(createdAt)}</time>
       </header>
-      <ActivityTimeline activities={activities} collapseWhenComplete={isAnswered} />
+      <ActivityTimeline activities={activities} collapseWhenComplete={isAnswered} isHeld={Boolean(awaits)} />
       <CollaborationPanel
         tasks={subTasks}
         onStop={actions.onStopCollaboration}
         onRetry={actions.onRetryCollaboration}
+        onOpenApprovals={actions.onOpenApprovals}
       />
       {questionCards.map((card) => (
         <UserInputCard key={card.id} request={card} onResolved={actions.onApprovalResolved} onToast={actions.onToast} />
@@ -49,7 +58,12 @@ export function AgentWork({ turn, actions }: AgentWorkProps) {
         <LatestDocumentNote userText={user.content} activities={activities} onRetry={actions.onRetryCurrentInfo} />
       )}
       {assistants.map((answer) => (
-        <Answer key={answer.id} message={answer} onFork={() => actions.onForkFromMessage(answer.id)} />
+        <Answer
+          key={answer.id}
+          message={answer}
+          progress={progress}
+          onFork={() => actions.onForkFromMessage(answer.id)}
+        />
       ))}
       <ArtifactBlock artifacts={artifacts} onOpen={actions.onOpenArtifact} onReveal={actions.onRevealArtifact} />
       <TurnLinks turn={turn} actions={actions} />
@@ -65,14 +79,21 @@ export function AgentWork({ turn, actions }: AgentWorkProps) {
   );
 }
 
-function Answer({ message, onFork }: { message: TaskMessage; onFork: () => void }) {
+interface AnswerProps {
+  message: TaskMessage;
+  /** Tells, while the answer is being written, what goes on. */
+  progress: ReactNode;
+  onFork: () => void;
+}
+
+function Answer({ message, progress, onFork }: AnswerProps) {
   const { content, status = 'completed' } = message;
   const isStreaming = status === 'streaming';
   const stateLine = content ? undefined : emptyAnswerLines[status];
   return (
     <div className="answer" data-status={status}>
       {content && <LazyAssistantMarkdown content={content} streaming={isStreaming} />}
-      {isStreaming && <StreamingIndicator />}
+      {isStreaming && progress}
       {stateLine && <p className="answer-state">{stateLine}</p>}
       {content && (
         <ForkButton className="fork" data-tooltip="保留此前上下文并从这里创建独立任务分支" onClick={onFork}>

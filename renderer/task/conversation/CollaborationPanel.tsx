@@ -12,7 +12,8 @@ import { type ReactElement, useState } from 'react';
 import type { Task, TaskActivity, TaskStatus } from '../../../contracts/task.ts';
 import { IconButton, isRunning, LazyAssistantMarkdown, Spinner, taskStatusLabel } from '../../kit/kit.ts';
 import { hasRetryableStatus } from '../composer/optimistic-task.ts';
-import { ActivityRow } from './ActivityTimeline.tsx';
+import { ActivityRow, holdRow } from './ActivityTimeline.tsx';
+import { ApprovalButton } from './ApprovalButton.tsx';
 import { RunMetrics } from './RunMetrics.tsx';
 
 const failureSign = <WarningIcon className="icon danger" />;
@@ -29,9 +30,10 @@ interface CollaborationPanelProps {
   tasks: readonly Task[];
   onStop: (subTask: Task) => void;
   onRetry: (subTask: Task) => void;
+  onOpenApprovals: (subTask: Task) => void;
 }
 
-export function CollaborationPanel({ tasks, onStop, onRetry }: CollaborationPanelProps) {
+export function CollaborationPanel({ tasks, onStop, onRetry, onOpenApprovals }: CollaborationPanelProps) {
   const [expandedId, setExpandedId] = useState<string>();
   if (tasks.length === 0) return null;
   const running = tasks.filter(isRunning).length;
@@ -76,6 +78,7 @@ export function CollaborationPanel({ tasks, onStop, onRetry }: CollaborationPane
                 <ArrowClockwiseIcon />
               </IconButton>
             )}
+            {task.status === 'waiting_approval' && <ApprovalButton onOpen={() => onOpenApprovals(task)} />}
             {isExpanded && <SubTaskDetails task={task} step={step} />}
           </div>
         );
@@ -96,7 +99,7 @@ function SubTaskDetails({ task, step }: { task: Task; step: TaskActivity | undef
         <>
           <h4>执行轨迹</h4>
           <ol className="timeline">
-            {task.activities.map((activity) => (
+            {(task.status === 'waiting_approval' ? task.activities.map(holdRow) : task.activities).map((activity) => (
               <ActivityRow key={activity.id} activity={activity} />
             ))}
           </ol>

@@ -22,7 +22,7 @@ export function UserInputCard({ request, onResolved, onToast }: UserInputCardPro
   const [answers, setAnswers] = useState(request.answers ?? {});
   const { isBusy, send } = useRequestFamily(onToast);
   const isPending = status === 'pending';
-  const isComplete = questions.every(({ id }) => answers[id]?.trim());
+  const unanswered = questions.filter(({ id }) => !answers[id]?.trim()).length;
 
   const resolve = (dismissed: boolean) =>
     send('回答提交失败', async () => {
@@ -67,10 +67,11 @@ export function UserInputCard({ request, onResolved, onToast }: UserInputCardPro
       ))}
       {isPending && (
         <footer>
+          {unanswered > 0 && <span className="hint">{`还有 ${unanswered} 个问题未回答。`}</span>}
           <TextButton className="quiet" disabled={isBusy} onClick={() => resolve(true)}>
             暂时跳过
           </TextButton>
-          <TextButton className="primary" disabled={isBusy || !isComplete} onClick={() => resolve(false)}>
+          <TextButton className="primary" disabled={isBusy || unanswered > 0} onClick={() => resolve(false)}>
             {isBusy && <Spinner />}
             提交并继续
           </TextButton>

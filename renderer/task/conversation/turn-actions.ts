@@ -13,6 +13,8 @@ export interface TurnActions {
   onOpenTurnArtifacts: () => void;
   onOpenTurnChanges: () => void;
   onRetryCurrentInfo: () => void;
+  /** Brings the dialogs back that the user has closed without a decision. */
+  onOpenApprovals: (subTask?: Task) => void;
   onApprovalResolved: (task: Task) => void;
   onReuseAttachment: (attachment: AttachmentRecord) => void;
   onToast: ShowToast;
@@ -30,6 +32,7 @@ export function useStableActions(actions: TurnActions): TurnActions {
     onOpenTurnArtifacts: () => latest().onOpenTurnArtifacts(),
     onOpenTurnChanges: () => latest().onOpenTurnChanges(),
     onRetryCurrentInfo: () => latest().onRetryCurrentInfo(),
+    onOpenApprovals: (subTask) => latest().onOpenApprovals(subTask),
     onApprovalResolved: (task) => latest().onApprovalResolved(task),
     onReuseAttachment: (attachment) => latest().onReuseAttachment(attachment),
     onToast: (...toast) => latest().onToast(...toast),

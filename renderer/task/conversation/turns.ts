@@ -9,6 +9,7 @@ import type {
   TaskArtifact,
   TaskMessage,
   TaskRunError,
+  TaskStatus,
   UserInputRequest,
 } from '../../../contracts/task.ts';
 import { isSteeringMessage, listedArtifacts } from '../../kit/kit.ts';
@@ -29,10 +30,17 @@ export interface ConversationTurn {
   questionCards: UserInputRequest[];
   subTasks: Task[];
   compactions: TurnCompaction[];
+  /** What the turn's run waits for from the user. */
+  awaits?: 'approval' | 'answer';
   /** The task's last error and statistics, on the last turn only. */
   error?: TaskRunError;
   metrics?: RunStatistics;
 }
+
+const awaitedByStatus: Partial<Record<TaskStatus, ConversationTurn['awaits']>> = {
+  waiting_approval: 'approval',
+  waiting_input: 'answer',
+};
 
 export function buildTurns(task: Task, collaborationTasks: readonly Task[]): ConversationTurn[] {
   const turns = cutIntoTurns(shownMessages(task));
@@ -56,6 +64,8 @@ export function buildTurns(task: Task, collaborationTasks: readonly Task[]): Con
     byMessage.get(record.throughMessageId)?.compactions.push({ record, span: compactedSpan(task, record) });
   }
 
+  const active = byRun.get(task.activeRunId ?? '');
+  if (active) active.awaits = awaitedByStatus[task.status];
   const last = turns.at(-1);
   if (last) {
     const runIds = [last.user, ...last.assistants].flatMap((message) => message.runId || []);
