@@ -2,6 +2,8 @@
 
 const SEPARATORS = /[\p{P}\p{S}\s]+/gu;
 const TOKEN = /[a-z0-9]{2,}|(?![\p{P}\p{S}])\p{Script=Han}/gu;
+/** Unlike the tokens of similarity, these include the single letter or digit by which two papers may differ. */
+const EXACT_TOKEN = /[a-z0-9]+|[\p{L}\p{N}]/gu;
 
 export function folded(text: string): string {
   return text.normalize('NFKC').toLowerCase();
@@ -30,6 +32,13 @@ export function sharedCount(left: ReadonlySet<string>, right: ReadonlySet<string
 export function jaccard(left: ReadonlySet<string>, right: ReadonlySet<string>): number {
   const shared = sharedCount(left, right);
   return shared && shared / (left.size + right.size - shared);
+}
+
+/** Whether one title has all words of the other. */
+export function oneHoldsTheOther(title: string, otherTitle: string): boolean {
+  const left = new Set(folded(title).match(EXACT_TOKEN));
+  const right = new Set(folded(otherTitle).match(EXACT_TOKEN));
+  return sharedCount(left, right) === Math.min(left.size, right.size);
 }
 
 /** Of two that are equally long, the first. */

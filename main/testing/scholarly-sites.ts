@@ -120,8 +120,10 @@ function apiRoutes(papers: Paper[]): Record<string, SiteRoute> {
       return xml(`<feed><title>arXiv Query</title>${entries.join('')}</feed>`);
     }),
     'api.openalex.org/authors': { json: { results: [] } },
-    'api.openalex.org/works': api('openalex', 'search', (hits) => {
-      const results = hits.map((paper) => ({
+    'api.openalex.org/works': ({ url }) => {
+      const [search, exact] = [url.searchParams.get('search'), url.searchParams.get('search.exact')];
+      if (/[?*]/.test(search ?? '')) return { status: 400, json: { error: 'Wildcards need search.exact' } };
+      const results = found('openalex', search ?? exact).map((paper) => ({
         id: `https://openalex.org/W${pmidOf(paper)}`,
         doi: `https://doi.org/${paper.doi}`,
         title: paper.title,
@@ -132,7 +134,7 @@ function apiRoutes(papers: Paper[]): Record<string, SiteRoute> {
         open_access: { is_oa: true },
       }));
       return { json: { results } };
-    }),
+    },
     'www.ebi.ac.uk/europepmc/webservices/rest/search': api('europe-pmc', 'query', (hits) => {
       const result = hits.map((paper) => ({
         id: pmidOf(paper),
@@ -162,7 +164,9 @@ function apiRoutes(papers: Paper[]): Record<string, SiteRoute> {
       return { json: data.length ? { data } : { total: 0 } };
     }),
     'doaj.org': ({ url }) => {
-      const results = found('doaj', decodeURIComponent(url.pathname)).map((paper) => ({
+      const query = decodeURIComponent(url.pathname);
+      const namesField = /(?<!\\):/.test(query);
+      const results = (namesField ? [] : found('doaj', query)).map((paper) => ({
         id: pmidOf(paper),
         bibjson: {
           title: paper.title,

@@ -2,12 +2,10 @@
 
 import type { ResearchRecord } from '../../../contracts/research.ts';
 import { distinct } from '../../../contracts/values.ts';
-import { authorKey, folded, jaccard, longer, sharedCount, tokenSet } from '../text-keys.ts';
+import { authorKey, jaccard, longer, oneHoldsTheOther, tokenSet } from '../text-keys.ts';
 import { normalizeDoi, stableId, withoutAbsent } from './record-text.ts';
 
 const MIN_TITLE_SIMILARITY = 0.9;
-/** Unlike the tokens of similarity, these include the single letter or digit by which two papers may differ. */
-const EXACT_TOKEN = /[a-z0-9]+|[\p{L}\p{N}]/gu;
 
 export type Merge = (target: ResearchRecord, incoming: ResearchRecord) => ResearchRecord;
 
@@ -31,13 +29,6 @@ export const mergeRecord: Merge = (target, incoming) =>
     sourceIds: { ...target.sourceIds, ...incoming.sourceIds },
   });
 
-/** 氮素平衡 and 磷素平衡, or Part 1 and Part 2, are similar enough, yet neither holds the other. */
-function oneHoldsTheOther(title: string, otherTitle: string): boolean {
-  const left = new Set(folded(title).match(EXACT_TOKEN));
-  const right = new Set(folded(otherTitle).match(EXACT_TOKEN));
-  return sharedCount(left, right) === Math.min(left.size, right.size);
-}
-
 /** A record of the merged list, with what comparing it needs. */
 class Work {
   readonly author: string;
@@ -57,6 +48,7 @@ class Work {
       this.author === other.author &&
       (!year || !otherYear || Math.abs(year - otherYear) <= 1) &&
       jaccard(this.tokens, other.tokens) >= MIN_TITLE_SIMILARITY &&
+      // 氮素平衡 and 磷素平衡, or Part 1 and Part 2, are similar enough, yet neither holds the other.
       oneHoldsTheOther(title, otherTitle)
     );
   }

@@ -2,7 +2,7 @@
 
 import { type PortalSource, portalDomain, sourceQueryUrl } from '../../../contracts/research-sources.ts';
 import { singleSpaced } from '../search-input.ts';
-import type { WebResearchEngine } from '../web-research.ts';
+import { isWithinDomain, type WebResearchEngine } from '../web-research.ts';
 import type { DeepSearchOutcome, PortalMetadataItem, ResearchEngineOptions } from './engine-options.ts';
 import { folded } from '../text-keys.ts';
 
@@ -32,7 +32,9 @@ async function searchPublicResearchMetadata(
   );
   // Without a network the portal has not answered "nothing": it has not answered.
   if (!records.length && !sources.some(({ ok }) => ok)) throw new Error(sources[0]?.error);
-  return records.map(({ title, url, snippet, publishedAt, page }) => ({
+  // The search engines sometimes ignore the restriction, and a page from elsewhere is no word of this portal's.
+  const ownRecords = records.filter((record) => isWithinDomain(record.domain, portalDomain(source)));
+  return ownRecords.map(({ title, url, snippet, publishedAt, page }) => ({
     title,
     url,
     snippet,

@@ -1,14 +1,15 @@
 // Holds a record against the page to which its DOI leads. A conflict bars a citation, so what can't be compared is none.
 
 import type { OfficialVerification, ResearchRecord } from '../../../contracts/research.ts';
-import type { WebPage } from '../web-research.ts';
-import { authorKey, jaccard, titleKey, tokenSet } from '../text-keys.ts';
+import { isWithinDomain, type WebPage } from '../web-research.ts';
+import { authorKey, jaccard, oneHoldsTheOther, titleKey, tokenSet } from '../text-keys.ts';
 import { normalizeDoi, withoutAbsent, yearOfDate } from './record-text.ts';
 
 const MIN_AGREEING_SIMILARITY = 0.75;
 const MIN_UNCONTESTED_SIMILARITY = 0.65;
 const INDEX_DOMAIN =
   /(?:^|\.)(?:(?:doi|crossref|openalex|semanticscholar|europepmc|arxiv|doaj)\.org|ncbi\.nlm\.nih\.gov|scholar\.google(?:\.[a-z]+)+)$/i;
+const ARXIV_DOI_PREFIX = '10.48550/';
 /** Three letters in a row: the δ of δ13C doesn't make a title Greek. */
 const OTHER_SCRIPT = /(?:(?![\p{Script=Latin}\p{Script=Common}])\p{L}){3}/u;
 
@@ -44,9 +45,16 @@ function areDifferentPeople(author: string, publisherAuthor: string): boolean {
   return !nameWords(author).some((word) => publisherWords.includes(word));
 }
 
+/** arXiv is an index of articles, but the publisher of its own preprints. */
+function isOwnPreprint({ doi = '' }: ResearchRecord, { domain }: WebPage): boolean {
+  return doi.startsWith(ARXIV_DOI_PREFIX) && isWithinDomain(domain, 'arxiv.org');
+}
+
 function conflictsOf(record: ResearchRecord, page: WebPage, similarity: number): string[] {
   const { citation } = page;
-  const doi = normalizeDoi(citation?.doi);
+  const isPreprint = isOwnPreprint(record, page);
+  // The page of a preprint gives the DOI of the article that came of it.
+  const doi = isPreprint ? record.doi : normalizeDoi(citation?.doi);
   const [author] = record.authors;
   const publisherAuthor = citation?.authors[0];
   const year = record.publishedAt ? yearOfDate(record.publishedAt) : record.year;
@@ -57,6 +65,8 @@ function conflictsOf(record: ResearchRecord, page: WebPage, similarity: number):
     citation?.title &&
       canCompareTitles(record.title, citation.title) &&
       similarity < MIN_UNCONTESTED_SIMILARITY &&
+      // Indexes often store a subtitle apart.
+      !(doi === record.doi && oneHoldsTheOther(record.title, citation.title)) &&
       '题名与官方页相似度不足',
     author &&
       publisherAuthor &&
@@ -66,7 +76,7 @@ function conflictsOf(record: ResearchRecord, page: WebPage, similarity: number):
       publisherYear &&
       Math.abs(year - publisherYear) > 1 &&
       `发表年份冲突：检索记录 ${year}，官方页 ${publisherYear}`,
-    INDEX_DOMAIN.test(page.domain) && 'DOI 未落到期刊或出版社原始页面',
+    !isPreprint && INDEX_DOMAIN.test(page.domain) && 'DOI 未落到期刊或出版社原始页面',
   ].flatMap((conflict) => conflict || []);
 }
 

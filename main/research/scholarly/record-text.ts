@@ -4,13 +4,12 @@ import { DOI_RESOLVER_PREFIX, type ResearchRecord } from '../../../contracts/res
 import { asText, trimmedText } from '../../../contracts/values.ts';
 import { singleSpaced } from '../search-input.ts';
 import { authorKey, folded, titleKey } from '../text-keys.ts';
+import { withoutTags } from '../web/markup-text.ts';
 
-/** The "<" of "P < 0.05" opens no tag. */
-const TAG = /<[a-z/!?][^>]*>/gi;
 const MAX_ID_TITLE_CHARS = 160;
 
 export function compactText(value: unknown): string | undefined {
-  return singleSpaced(asText(value).replace(TAG, ' ')) || undefined;
+  return singleSpaced(withoutTags(asText(value))) || undefined;
 }
 
 /** The compacted texts of a list, without those that are empty. */

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { RetrievalProgress } from '../../../contracts/retrieval.ts';
+import { redirectTo } from '../../testing/local-sites.ts';
 import { createGate } from '../../testing/model-service.ts';
 import {
   articlePage,
@@ -11,6 +12,7 @@ import {
   startScholarlySites,
 } from '../../testing/scholarly-sites.ts';
 import type { ResearchEngineOptions } from './engine-options.ts';
+import { exportResearchRecords } from './reference-export.ts';
 import { researchStrategy } from './strategy.ts';
 
 const { meta } = STRAW_PAPERS;
@@ -97,6 +99,17 @@ describe('a search', () => {
     });
   });
 
+  test('keeps to its years where a source knows none, and compares them before merging', async () => {
+    const preprint = { ...meta, year: 2021, in: ['crossref'] };
+    const { engine, sites } = await open([{ ...meta, year: 2022, in: ['doaj'] }, preprint]);
+    const ask = async (yearFrom: number) =>
+      (await engine.search({ query: 'straw carbon', sources: ['crossref', 'doaj'], yearFrom, verifyOfficial: false }))
+        .records;
+    expect(await ask(2022)).toMatchObject([{ year: 2022, sources: ['doaj'] }]);
+    expect(await ask(2023)).toEqual([]);
+    expect(sites.requests).toHaveLength(4);
+  });
+
   test('is complete only when every source is exhausted and nothing was cut', async () => {
     const { engine } = await open(
       numbered(3).map((paper) => ({ ...paper, in: ['connector'] })),
@@ -141,6 +154,7 @@ describe('the publisher check', () => {
     ['the next year', { year: 2022 }, 'verified'],
     ['a title in another script', { title: '秸秆还田提高农田土壤有机碳' }, 'partial'],
     ['a page without metadata', '<title>Redirecting</title>', 'partial'],
+    ['a title without its subtitle', { title: 'Straw return' }, 'partial'],
     ['another DOI', { doi: '10.1234/other' }, 'failed', 'DOI 冲突'],
     ['another title', { title: 'Deep learning for protein folding' }, 'failed', '题名'],
     ['another author', { authors: ['Peter Smith'] }, 'failed', '首位作者冲突'],
@@ -156,6 +170,17 @@ describe('the publisher check', () => {
     expect(record?.claimable).toBe(!conflict);
   });
 
+  test('formulas agree however they are set, and each author is exported once', async () => {
+    const title = 'Soil CO<sub>2</sub> and N<sub>2</sub>O fluxes at 10<sup>-3</sup> g';
+    const shown = { ...meta, title: 'Soil CO2 and N2O fluxes at 10^-3 g', authors: ['Liu, Chang', 'Lu, Meng'] };
+    const { engine, sites } = await open([{ ...meta, title }]);
+    const creators = ['Chang Liu', 'Meng Lu'].map((name) => `<meta name="dc.creator" content="${name}">`);
+    sites.routes['journals.agripress.org'] = creators.join('') + articlePage(shown);
+    const { records } = await engine.search(input);
+    expect(records).toMatchObject([{ title: shown.title, evidenceGrade: 'publisher-verified' }]);
+    expect(exportResearchRecords(records, 'bibtex')).toContain('author = {Liu, Chang and Lu, Meng},');
+  });
+
   test('an index is no publisher, and a page that refuses says nothing about the record', async () => {
     const { engine, sites } = await open();
     sites.routes['doi.org'] = articlePage(meta);
@@ -165,6 +190,15 @@ describe('the publisher check', () => {
     expect(records).toMatchObject([
       { evidenceGrade: 'database-cross-checked', officialVerification: { status: 'failed' } },
     ]);
+  });
+
+  test('arXiv is the publisher of its own preprints, also where it names the later article', async () => {
+    const preprint = { ...meta, doi: '10.48550/arxiv.2101.00001', in: ['arxiv', 'openalex'] };
+    const { engine, sites } = await open([preprint]);
+    sites.routes['doi.org'] = redirectTo('https://arxiv.org/abs/2101.00001');
+    sites.routes['arxiv.org'] = articlePage({ ...preprint, doi: '10.1234/journal' });
+    const { records } = await engine.search({ ...input, sources: ['arxiv', 'openalex'] });
+    expect(records).toMatchObject([{ claimable: true, officialVerification: { conflicts: [] } }]);
   });
 
   test('a slow page holds only one of the four places', async () => {
@@ -210,6 +244,25 @@ describe('a batch', () => {
       completedSources: 14,
       message: '批量检索完成：4/4 组已返回，累计 1 条唯一题录；14 个来源提供结果。',
     });
+  });
+
+  test('asks Chinese portals in Chinese, the others in English, and counts whom it asked', async () => {
+    const { engine } = await open();
+    const queries = ['秸秆还田 土壤', 'straw soil carbon', 'straw soil nitrogen'];
+    const { queryResponses, completeness } = await engine.searchBatch({ ...batch, queries });
+    expect(
+      queryResponses.map(({ sources }) =>
+        sources
+          .slice(2)
+          .map(({ source }) => source)
+          .join(' '),
+      ),
+    ).toEqual([
+      'cnki wanfang vip',
+      'pubmed europe-pmc semantic-scholar doaj google-scholar',
+      'agris agricola core base',
+    ]);
+    expect(completeness).toMatchObject({ sourcesAttempted: 14, sourcesSucceeded: 14 });
   });
 
   test.each([

@@ -40,6 +40,11 @@ function variantsFor(source: ResearchSource, { queryVariants, deepInstitutional 
   return queryVariants.slice(0, deepInstitutional ? DEEP_VARIANTS[isOpenSource(source) ? 'open' : 'connector'] : 1);
 }
 
+/** Some sources can't be asked for years. */
+function isWithinYears({ year }: ResearchRecord, { yearFrom = 0, yearTo = Infinity }: SourceQuery): boolean {
+  return !year || (year >= yearFrom && year <= yearTo);
+}
+
 async function gather(source: ResearchSource, plan: SearchPlan, aliases: string[], context: RequestContext) {
   const all: Gathered = { records: [], attemptedQueries: [] };
   for (const query of variantsFor(source, plan)) {
@@ -51,7 +56,9 @@ async function gather(source: ResearchSource, plan: SearchPlan, aliases: string[
     all.exhausted ||= answer.exhausted;
 
     const countBefore = all.records.length;
-    const kept = answer.records.filter((record) => recordMatchesIdentity(record, aliases));
+    const kept = answer.records.filter(
+      (record) => isWithinYears(record, plan) && recordMatchesIdentity(record, aliases),
+    );
     all.records = deduplicateResearchRecords([...all.records, ...kept]);
     const hasDriedUp =
       countBefore > 0 &&

@@ -2,6 +2,7 @@
 
 import type { ByLanguage, TerminologyRecord, TermLanguage } from '../../../contracts/terminology.ts';
 import { asList, asRecord, asText, isRecord, type JsonObject, trimmedText } from '../../../contracts/values.ts';
+import { folded } from '../text-keys.ts';
 
 /** Where a definition node keeps its text; the first that it has counts. */
 const DEFINITION_MEMBERS = ['http://www.w3.org/1999/02/22-rdf-syntax-ns#value', 'rdf:value', 'label', 'prefLabel'];
@@ -29,12 +30,24 @@ function firstValues(property: unknown): ByLanguage<string> {
   return { ...(zh && { zh }), ...(en && { en }) };
 }
 
-export function readCandidates(answer: unknown, limit: number): Candidate[] {
-  const labels = new Map<string, string>();
-  for (const { uri, prefLabel } of asList(asRecord(answer).results).filter(isRecord)) {
-    if (typeof uri === 'string' && typeof prefLabel === 'string') labels.set(uri, prefLabel);
+/** 2 for a label that is the term itself, 1 for one that begins with it. */
+function closeness({ prefLabel, altLabel, matchedPrefLabel }: JsonObject, term: string): number {
+  const labels = [prefLabel, altLabel, matchedPrefLabel].map((label) => folded(trimmedText(label)));
+  if (labels.includes(term)) return 2;
+  return labels.some((label) => label.startsWith(term)) ? 1 : 0;
+}
+
+/** The service answers by the alphabet: "acid soils" stands far before "soil". */
+export function readCandidates(answer: unknown, query: string, limit: number): Candidate[] {
+  const term = folded(query);
+  const candidates = new Map<string, Candidate & { closeness: number }>();
+  for (const result of asList(asRecord(answer).results).filter(isRecord)) {
+    const { uri, prefLabel: label } = result;
+    if (typeof uri !== 'string' || typeof label !== 'string') continue;
+    const known = candidates.get(uri)?.closeness ?? 0;
+    candidates.set(uri, { uri, label, closeness: Math.max(known, closeness(result, term)) });
   }
-  return Array.from(labels, ([uri, label]) => ({ uri, label })).slice(0, limit);
+  return [...candidates.values()].sort((left, right) => right.closeness - left.closeness).slice(0, limit);
 }
 
 /** Without an answer, the record holds the candidate's label alone. */

@@ -27,6 +27,20 @@ test('reads a concept with its definitions in both languages, and remembers it',
   expect(await engine.search({ query: '土壤' })).toMatchObject({ cached: true, records });
 });
 
+test('the concept that bears the very term comes first, whatever the alphabet says', async () => {
+  const { sites, engine } = await open();
+  const results = [
+    { uri: 'c:1', prefLabel: 'acid soils' },
+    { uri: 'c:2', prefLabel: 'earth', altLabel: 'soils' },
+    { uri: 'c:3', prefLabel: 'ground', matchedPrefLabel: 'Soil' },
+    { uri: 'c:2', prefLabel: 'earth' },
+    { uri: 'c:4', prefLabel: 'soil' },
+  ];
+  sites.routes['agrovoc.fao.org/browse/rest/v1/search/'] = { json: { results } };
+  const { records } = await engine.search({ query: 'soil', language: 'en', limit: 3 });
+  expect(records.map(({ uri }) => uri)).toEqual(['c:3', 'c:4', 'c:2']);
+});
+
 test.each([
   ['search', { records: [], source: { ok: false, error: 'HTTP 503' } }],
   ['data', { records: [{ preferred: { zh: '土壤' }, definition: {} }], source: { ok: true } }],

@@ -64,7 +64,11 @@ export class TerminologyEngine {
       }) as const;
     progress.started();
     try {
-      const details = await this.readDetails(readCandidates(await this.json(address), limit), language, progress);
+      const details = await this.readDetails(
+        readCandidates(await this.json(address), query, limit),
+        language,
+        progress,
+      );
       const response = respond(
         details.map(({ record }) => record),
         { ok: true },

@@ -1,11 +1,12 @@
 // Turns markup into plain text.
 
-import { CDATA_CLOSING, CDATA_OPENING, Markup, named, rawAttributes, scanTags } from './tag-scanner.ts';
+import { CDATA_CLOSING, CDATA_OPENING, Markup, named, rawAttributes, scanTags, type Tag } from './tag-scanner.ts';
 
 const NAMED_ENTITIES = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }));
 const MAX_CODE_POINT = 0x10ffff;
-/** These stand inside words: a search engine highlights 小麦 one character at a time. */
-const INLINE_TAGS = new Set(['em', 'strong', 'b', 'i', 'mark', 'font']);
+/** These stand inside words: in N<sub>2</sub>O, and where a search engine highlights 小麦 one character at a time. */
+const INLINE_TAG = /^(?:jats:)?(?:em|strong|b|bold|i|italic|mark|font|sub|sup)$/;
+const DIGIT_OR_MINUS = /^(?:[\d\-−–]|&(?:minus|#8722|#x2212);)/i;
 
 function withoutCdataMarks(value: string): string {
   let text = '';
@@ -28,12 +29,22 @@ export function decodeEntities(value: string): string {
   });
 }
 
-function withoutTags(markup: string): string {
+/** 10<sup>6</sup> must not become 106. */
+function isExponent({ name, isClosing, start, end }: Tag, markup: string): boolean {
+  if (isClosing || !name.endsWith('sup')) return false;
+  return /\d/.test(markup.charAt(start - 1)) && DIGIT_OR_MINUS.test(markup.slice(end, end + 8));
+}
+
+/** Leaves a blank where a tag parts words. The "<" of "P < 0.05" opens none. */
+export function withoutTags(markup: string): string {
   let text = '';
   let position = 0;
-  for (const { name, attributes, start, end } of scanTags(markup)) {
-    text += markup.slice(position, start) + (name === '#cdata' ? attributes : INLINE_TAGS.has(name) ? '' : ' ');
-    position = end;
+  for (const tag of scanTags(markup)) {
+    text += markup.slice(position, tag.start);
+    if (tag.name === '#cdata') text += tag.attributes;
+    else if (!INLINE_TAG.test(tag.name)) text += ' ';
+    else if (isExponent(tag, markup)) text += '^';
+    position = tag.end;
   }
   return text + markup.slice(position);
 }

@@ -18,6 +18,10 @@ test.each([
   ['<em>小</em><STRONG>麦</STRONG><br>玉米', '小麦 玉米'],
   ['&lt;span&gt;转义&lt;/span&gt; <![CDATA[<i>原文</i> &amp; 注]]>', '转义 原文 & 注'],
   ['a<b', 'a<b'],
+  [
+    'N<sub>2</sub>O 与 <sup>13</sup>C，10<sup>6</sup> ha，10<sup>&#8722;3</sup>，5 t ha<SUP>-1</SUP>',
+    'N2O 与 13C，10^6 ha，10^−3，5 t ha-1',
+  ],
 ])('the text of %s', (markup, text) => expect(compact(markup, 100)).toBe(text));
 
 test('references are decoded once, and unknown ones stay', () => {
@@ -64,6 +68,12 @@ test.each([
   ['张三，李四, 王五', ['张三', '李四', '王五']],
 ])('the author list %s', (list, authors) => {
   expect(htmlContent(TITLE + meta(['citation_authors', list])).citation?.authors).toEqual(authors);
+});
+
+test('authors who are named in two vocabularies are listed once', () => {
+  const html =
+    TITLE + meta(['dc.creator', 'San Zhang'], author('Zhang, San'), ['dc.creator', 'Si Li'], author('Li, Si'));
+  expect(htmlContent(html).citation?.authors).toEqual(['Zhang, San', 'Li, Si']);
 });
 
 const AUTHORS = meta(author('张三'), author('李四'));

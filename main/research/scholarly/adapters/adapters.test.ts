@@ -1,9 +1,12 @@
 import { describe, expect, test } from 'vitest';
 import type { ResearchSearchInput } from '../../../../contracts/research.ts';
 import {
+  articlePage,
   CONNECTOR,
   enginesOn,
   type Paper,
+  PUBLISHER,
+  publisherAddress,
   STRAW_PAPERS,
   startScholarlySites,
 } from '../../../testing/scholarly-sites.ts';
@@ -15,11 +18,16 @@ const paper: Paper = {
   in: [...STRAW_PAPERS.meta.in, 'arxiv', 'connector'],
 };
 const { title, authors, year, doi, journal, abstract } = paper;
+const CNKI_PAGE = 'https://kns.cnki.net/kcms/detail/1.html';
 
 async function open(options: ResearchEngineOptions = {}) {
   const sites = await startScholarlySites(
     [paper],
-    [{ title, url: `https://doi.org/${doi}`, foundBy: /site:cnki\.net/ }],
+    [
+      { title, url: CNKI_PAGE, foundBy: /site:cnki\.net/ },
+      // This one comes whatever the site filter says.
+      { title: `${title} (reprint)`, url: publisherAddress(paper) },
+    ],
   );
   const { engine } = enginesOn(sites, options);
   const ask = async (source: string, input: Partial<ResearchSearchInput> = {}) => {
@@ -59,12 +67,12 @@ describe('the open APIs', () => {
       },
     ],
     ['crossref', { rows: '10', filter: 'from-pub-date:2018-01-01', mailto: 'me@example.org' }],
+    ['arxiv', { search_query: 'all:till AND submittedDate:[201801010000 TO 300012312359]', sortBy: 'submittedDate' }],
     [
-      'arxiv',
-      { search_query: 'all:no-till N/P ? AND submittedDate:[201801010000 TO 300012312359]', sortBy: 'submittedDate' },
+      'openalex',
+      { search: 'no-till (N/P)', per_page: '10', filter: 'from_publication_date:2018-01-01', api_key: 'key' },
     ],
-    ['openalex', { per_page: '10', filter: 'from_publication_date:2018-01-01', api_key: 'key' }],
-    ['europe-pmc', { query: 'no-till (N/P)? AND FIRST_PDATE:[2018-01-01 TO 3000-12-31]' }],
+    ['europe-pmc', { query: '(no-till (N/P)) AND FIRST_PDATE:[2018-01-01 TO 3000-12-31]' }],
     ['semantic-scholar', { query: 'no till (N/P)?', year: '2018-' }],
     ['doaj', { path: '/api/search/articles/no-till%20(N%20P)', pageSize: '10' }],
   ])('%s is asked in its own words', async (source, parameters) => {
@@ -73,6 +81,43 @@ describe('the open APIs', () => {
     expect({ path: request?.url.pathname, ...Object.fromEntries(request?.url.searchParams ?? []) }).toMatchObject(
       parameters,
     );
+  });
+
+  test.each([
+    [
+      'arxiv',
+      'Deep learning for the soils of China: a review',
+      '(all:Deep AND all:learning AND all:soils AND all:China AND all:review)',
+    ],
+    [
+      'arxiv',
+      '(straw OR "crop residue") AND Sentinel-2 PM2.5 NOT maize',
+      '((all:straw OR (all:crop AND all:residue)) AND all:Sentinel-2 AND all:PM2.5)',
+    ],
+    ['arxiv', 'C AND N', '(all:C AND all:N)'],
+    ['arxiv', 'fertili* N', 'all:fertili*'],
+    ['openalex', '秸秆还田有什么影响？', '秸秆还田有什么影响'],
+    ['openalex', 'N* fertili* soil', 'N fertili* soil'],
+    ['europe-pmc', 'C:N ratio - "straw [return]', 'C N ratio straw return'],
+    ['doaj', 'C:N ratio - "straw" (wheat "maize', String.raw`C\:N ratio "straw" wheat maize`],
+  ])('%s understands %s', async (source, query, sent) => {
+    const { ask } = await open();
+    const { request, status } = await ask(source, { query });
+    const { pathname, searchParams } = request?.url ?? new URL(PUBLISHER);
+    const key = ['search_query', 'search.exact', 'search', 'query'].find((name) => searchParams.has(name));
+    expect(key ? searchParams.get(key) : decodeURIComponent(pathname.split('/').at(-1) ?? '')).toBe(sent);
+    expect(status).toMatchObject({ ok: true, count: 1 });
+  });
+
+  test.each([
+    [{ firstName: 'San', lastName: 'Zhang', fullName: 'Zhang S', initials: 'S' }, 'San Zhang'],
+    [{ lastName: 'Zhang', fullName: 'Zhang S', initials: 'S' }, 'S Zhang'],
+    [{ fullName: 'Zhang S' }, 'Zhang S'],
+  ])('Europe PMC names %j', async (author, name) => {
+    const { sites, ask } = await open();
+    const result = [{ id: '1', title, authorList: { author: [author] } }];
+    sites.routes['www.ebi.ac.uk/europepmc/webservices/rest/search'] = { json: { resultList: { result } } };
+    expect((await ask('europe-pmc')).record?.authors).toEqual([name]);
   });
 
   test.each([
@@ -172,10 +217,13 @@ describe('sources without an open API', () => {
     expect(status).toMatchObject({ ok: false, configured: false, errorCategory: 'unconfigured' });
   });
 
-  test('a portal is searched through the web, and its pages give the citations', async () => {
-    const { record, status } = await (await open()).ask('cnki');
-    expect(record).toMatchObject({ title, authors, doi, journal, year, sources: ['cnki'] });
+  test('a portal is searched through the web, and only its own pages give citations', async () => {
+    const { sites, ask } = await open();
+    sites.routes['kns.cnki.net'] = articlePage(paper);
+    const { records, status } = await ask('cnki');
+    expect(records).toMatchObject([{ title, authors, doi, journal, year, url: CNKI_PAGE, sources: ['cnki'] }]);
     expect(status?.access).toBe('institutional-session');
+    expect((await ask('wanfang')).records).toEqual([]);
   });
 
   test.each([false, true])(

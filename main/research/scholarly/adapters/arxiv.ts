@@ -1,14 +1,14 @@
 import type { ResearchRecord } from '../../../../contracts/research.ts';
-import { singleSpaced } from '../../search-input.ts';
 import { normalizeDoi, yearOfDate } from '../record-text.ts';
 import { sourceRecord, workLink } from '../source-record.ts';
 import { type Adapter, apiAddress, getXml, hasYearBound, pageSize, type SourceQuery } from './adapter.ts';
 import { xmlBlocks, xmlValue } from './answer-values.ts';
+import { fieldQuery } from './query-syntax.ts';
 
 function searchQuery(input: SourceQuery): string {
   const { query, yearFrom = 1991, yearTo = 3000 } = input;
   const dates = hasYearBound(input) ? ` AND submittedDate:[${yearFrom}01010000 TO ${yearTo}12312359]` : '';
-  return `all:${singleSpaced(query.replace(/["()]/g, ' '))}${dates}`;
+  return fieldQuery(query, 'all:') + dates;
 }
 
 /** Old identifiers begin with their archive ("quant-ph/0201082"), without which their page doesn't exist. */

@@ -5,6 +5,7 @@ import { compactText, compactTexts, normalizeDoi, parseYear } from '../record-te
 import { sourceRecord, workLink } from '../source-record.ts';
 import { type Adapter, apiAddress, getJson, pageSize } from './adapter.ts';
 import { memberAt, objectsIn } from './answer-values.ts';
+import { plainLuceneQuery } from './query-syntax.ts';
 
 function articleRecord(article: JsonObject): ResearchRecord | [] {
   const bibjson = asRecord(article.bibjson);
@@ -27,7 +28,7 @@ function articleRecord(article: JsonObject): ResearchRecord | [] {
 
 export const doaj: Adapter = async (input, context) => {
   // The query is a path segment, and DOAJ refuses wildcards and fuzzy terms.
-  const query = input.query.replaceAll('/', ' ').replace(/[?*~]/g, '');
+  const query = plainLuceneQuery(input.query.replaceAll('/', ' ').replace(/[*~]/g, ''), String.raw`\:`);
   const path = `search/articles/${encodeQuery(query)}`;
   const answer = await getJson(apiAddress(context.settings.doajBaseUrl, path, { pageSize: pageSize(input) }), context);
   return objectsIn(answer.results).flatMap(articleRecord);

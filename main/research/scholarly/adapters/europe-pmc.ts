@@ -4,11 +4,12 @@ import { compactText, compactTexts, normalizeDoi, parseYear, stableId } from '..
 import { joined, numberOrNumericText, realTitle, sourceRecord, workLink } from '../source-record.ts';
 import { type Adapter, apiAddress, getJson, hasYearBound, pageSize } from './adapter.ts';
 import { fullName, markupText, memberAt, objectsIn } from './answer-values.ts';
+import { plainLuceneQuery } from './query-syntax.ts';
 
-function authorsOf(result: JsonObject): string[] {
-  return objectsIn(memberAt(result, 'authorList', 'author')).flatMap(
-    (author) => compactText(author.fullName) ?? fullName(author.firstName, author.lastName) ?? [],
-  );
+/** What Europe PMC calls the full name is "Zhang S", in which reference managers take the S for the family. */
+function authorName({ firstName, initials, lastName, fullName: shortName }: JsonObject): string | undefined {
+  const given = compactText(firstName) ?? compactText(initials);
+  return (given && compactText(lastName) ? undefined : compactText(shortName)) ?? fullName(given, lastName);
 }
 
 /** Journal and type stand in other members in full records than in short ones. */
@@ -16,7 +17,8 @@ function resultRecord(result: JsonObject): ResearchRecord | [] {
   const title = realTitle(markupText(result.title));
   if (!title) return [];
   const doi = normalizeDoi(result.doi);
-  const work = { title, authors: authorsOf(result), year: parseYear(result.pubYear), doi };
+  const authors = objectsIn(memberAt(result, 'authorList', 'author')).flatMap((author) => authorName(author) ?? []);
+  const work = { title, authors, year: parseYear(result.pubYear), doi };
   const identifier = compactText(result.id) ?? doi ?? stableId(work);
   const pmid = compactText(result.pmid) ?? (result.source === 'MED' ? compactText(result.id) : undefined);
   const pagePath = pmid ? `MED/${pmid}` : `${compactText(result.source) ?? 'MED'}/${identifier}`;
@@ -35,9 +37,10 @@ function resultRecord(result: JsonObject): ResearchRecord | [] {
 }
 
 export const europePmc: Adapter = async (input, context) => {
-  const { query, yearFrom = 1800, yearTo = 3000 } = input;
+  const { yearFrom = 1800, yearTo = 3000 } = input;
+  const query = plainLuceneQuery(input.query, ' ');
   const address = apiAddress(context.settings.europePmcBaseUrl, 'search', {
-    query: hasYearBound(input) ? `${query} AND FIRST_PDATE:[${yearFrom}-01-01 TO ${yearTo}-12-31]` : query,
+    query: hasYearBound(input) ? `(${query}) AND FIRST_PDATE:[${yearFrom}-01-01 TO ${yearTo}-12-31]` : query,
     format: 'json',
     resultType: 'core',
     pageSize: pageSize(input),

@@ -1,6 +1,7 @@
 import type { ResearchRecord } from '../../../../contracts/research.ts';
 import { asList, asRecord, asText, isFiniteNumber, type JsonObject } from '../../../../contracts/values.ts';
 import { isChineseName } from '../../romanized-names.ts';
+import { singleSpaced } from '../../search-input.ts';
 import type { QueryParameters } from '../../web/addresses.ts';
 import { serviceKey } from '../engine-options.ts';
 import { deduplicateResearchRecords } from '../merging.ts';
@@ -81,10 +82,16 @@ async function openAlexAuthorWorks(input: SourceQuery, context: RequestContext):
   return (await Promise.all(authorIds.map((id) => getWorks(page, [`author.id:${id}`], input, context)))).flat();
 }
 
+/** OpenAlex refuses a question mark, and takes a wildcard only behind three letters and in its exact search. */
+function searchParameters(input: SourceQuery): QueryParameters {
+  const query = singleSpaced(input.query.replaceAll('?', ' ').replace(/(?<!\p{L}{3})\*/gu, ''));
+  return { [query.includes('*') ? 'search.exact' : 'search']: query, per_page: pageSize(input) };
+}
+
 export const openAlex: Adapter = async (input, context) => {
   const seeksPerson = input.deepInstitutional && isChineseName(input.query);
   const lists = await Promise.all([
-    getWorks({ search: input.query, per_page: pageSize(input) }, [], input, context),
+    getWorks(searchParameters(input), [], input, context),
     // The search of works stands by itself when the authors can't be had.
     seeksPerson ? openAlexAuthorWorks(input, context).catch(() => []) : [],
   ]);

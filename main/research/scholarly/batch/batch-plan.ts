@@ -19,6 +19,8 @@ const MAX_CHECK_BUDGET = 60;
 /** Every strategy selects these two, and every query of a batch asks them. */
 export const FOUNDATION_SOURCES: ResearchSource[] = ['crossref', 'openalex'];
 
+const CHINESE_SOURCES: ResearchSource[] = ['cnki', 'wanfang', 'vip'];
+
 export interface BatchPlan {
   objective: string;
   queries: string[];
@@ -61,9 +63,21 @@ export function planBatch(input: ResearchBatchInput, options: ResearchEngineOpti
   };
 }
 
-/** The other sources are dealt out in slices, so that each is tried once and no query waits for all of them. */
+const isChinese = (query: string) => /\p{Script=Han}/u.test(query);
+
+/**
+ * The other sources are dealt out in slices, so that each is tried once and no query waits for all of them. In a plan
+ * with queries in two languages, each source gets one that it understands.
+ */
 export function allottedSources({ sources, queries }: BatchPlan, queryIndex: number): ResearchSource[] {
-  const extensions = sources.filter((source) => !FOUNDATION_SOURCES.includes(source));
-  const span = Math.ceil(extensions.length / queries.length);
-  return [...FOUNDATION_SOURCES, ...extensions.slice(queryIndex * span, (queryIndex + 1) * span)];
+  const query = queries[queryIndex] ?? '';
+  const peers = queries.filter((other) => isChinese(other) === isChinese(query));
+  const extensions = sources.filter(
+    (source) =>
+      !FOUNDATION_SOURCES.includes(source) &&
+      (peers.length === queries.length || CHINESE_SOURCES.includes(source) === isChinese(query)),
+  );
+  const span = Math.ceil(extensions.length / peers.length);
+  const start = peers.indexOf(query) * span;
+  return [...FOUNDATION_SOURCES, ...extensions.slice(start, start + span)];
 }

@@ -36,6 +36,7 @@ export async function batchResponse(state: BatchState): Promise<ResearchBatchRes
   const queryResponses = finishedResponses(state);
   const records = (await rankRecords(state.pooled, objective, searchInput.sort)).slice(0, targetRecords);
   const sources = state.plan.sources.map((source) => batchStatus(source, state));
+  const asked = new Set(queryResponses.flatMap((response) => response.sources.map(({ source }) => source)));
   return {
     objective,
     queriedAt: new Date().toISOString(),
@@ -48,7 +49,7 @@ export async function batchResponse(state: BatchState): Promise<ResearchBatchRes
       status: records.length ? 'partial' : 'unknown',
       returned: records.length,
       discovered: state.pooled.length,
-      sourcesAttempted: sources.filter(({ count, error }) => count > 0 || error).length,
+      sourcesAttempted: asked.size,
       sourcesSucceeded: sources.filter(({ ok }) => ok).length,
       queriesAttempted: queries.length,
       queriesCompleted: queryResponses.length,

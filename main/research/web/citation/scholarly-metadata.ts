@@ -37,8 +37,9 @@ function splitAuthorList(list: string): string[] {
 }
 
 function authorNames(meta: MetaEntry[], structured: StructuredRecord): string[] {
+  // A page often names its authors in two vocabularies, and spells them differently.
   const lists = [
-    metaContents(meta, AUTHOR_META_NAMES),
+    ...AUTHOR_META_NAMES.map((name) => metaContents(meta, [name])),
     splitAuthorList(metaContent(meta, META_NAMES.authorList) ?? ''),
     structured.authors.map(({ name }) => name),
   ];

@@ -82,7 +82,8 @@ test('a Chinese search merges, ranks, filters and reads', async () => {
 test('an English search asks all keyed providers, and no key follows a redirect to another origin', async () => {
   const { response, requestsTo } = await search(
     {
-      'html.duckduckgo.com': `<a class="result__a" href="https://bare.example/">Bare</a>
+      'html.duckduckgo.com': `<a class="result__a" href="https://duckduckgo.com/l/?uddg=https%3A%2F%2Fduckduckgo.com%2Fy.js%3Fad_domain%3Dshop.example">Soil carbon, buy now</a>
+        <a class="result__snippet">advertisement</a><a class="result__a" href="https://bare.example/">Bare</a>
         <a class="result__a" href="//duckduckgo.com/l/?uddg=https%3A%2F%2Fsoil.example%2Fa&amp;rut=1">Soil</a><a class="result__snippet"><b>carbon</b></a>`,
       'www.bing.com': { status: 403 },
       'api.search.brave.com': redirectTo('https://mirror.example/', 307),
@@ -121,6 +122,22 @@ test('a bot check is a failed source, and an empty feed is asked for once more',
   expect(response.sources.map(({ ok }) => ok)).toEqual([false, true]);
   expect(requestsTo('www.bing.com')).toHaveLength(2);
   expect(reports.at(-1)?.message).toBe('当前检索式尚未取得网页结果；1/2 个发现源已响应，需要更换或放宽检索式。');
+});
+
+const firstVisits = ['', '<li class="res-list"><a href="https://a.example/">小麦</a></li>'];
+
+test.each<[string, SiteRoute, string | number, number]>([
+  ['answers the second visit', () => firstVisits.shift(), 1, 2],
+  ['stays silent', ' ', '360 搜索没有返回内容。', 2],
+  ['asks for a person', redirectTo('https://qcaptcha.so.com/?ret=1'), '360 搜索要求人机验证，未返回结果。', 1],
+  ['finds nothing', '<p>抱歉，未找到相关结果</p>', 0, 1],
+])('360 %s', async (_, answer, outcome, visits) => {
+  const { response, requestsTo } = await search(
+    { 'www.bing.com': feed(), 'www.so.com': answer, 'qcaptcha.so.com': '<form></form>' },
+    { query: '小麦' },
+  );
+  expect(response.sources.map(({ error, count }) => error ?? count)).toEqual([0, outcome]);
+  expect(requestsTo('www.so.com')).toHaveLength(visits);
 });
 
 test('a quoted name keeps only the records that hold it', async () => {

@@ -1,7 +1,7 @@
 // The search providers, one record each.
 
 import type { WebFreshness } from '../../../guards/grounding.ts';
-import { withParameters } from '../addresses.ts';
+import { domainOf, withParameters } from '../addresses.ts';
 import { discardBody, type GuardedFetch, type RequestFunction, type RequestSettings } from '../guarded-fetch.ts';
 import type { WebSearchProviderId, WebSearchRecord } from '../records.ts';
 import {
@@ -52,6 +52,9 @@ const HTML_TYPES = 'text/html,application/xhtml+xml';
 const PERIOD_LETTERS: ByFreshness<string> = { day: 'd', week: 'w', month: 'm', year: 'y' };
 const TAVILY_DAYS: ByFreshness<number> = { day: 1, week: 7, month: 31 };
 
+/** Where an engine sends those whom it takes for a robot. */
+const BOT_CHECKS = new Map([['qcaptcha.so.com', '360 搜索要求人机验证，未返回结果。']]);
+
 const hanCount = (text: string) => text.match(/\p{Script=Han}/gu)?.length ?? 0;
 const braveKey = (options: ProviderOptions) => options.braveApiKey || process.env.QUILLFEN_BRAVE_SEARCH_API_KEY || '';
 const tavilyKey = (options: ProviderOptions) => options.tavilyApiKey || process.env.QUILLFEN_TAVILY_API_KEY || '';
@@ -66,10 +69,11 @@ async function answerText(
   settings: RequestSettings,
   client?: RequestFunction,
 ) {
-  const { response } = await web.fetchResponse(url.href, settings, signal, 0, client);
-  if (response.ok) return web.bodyText(response, signal);
+  const { response, url: finalAddress } = await web.fetchResponse(url.href, settings, signal, 0, client);
+  const botCheck = BOT_CHECKS.get(domainOf(finalAddress));
+  if (response.ok && !botCheck) return web.bodyText(response, signal);
   discardBody(response);
-  throw new Error(`HTTP ${response.status}`);
+  throw new Error(botCheck ?? `HTTP ${response.status}`);
 }
 
 /** Bing has no period for a year: it takes a range of days since 1970. */
@@ -130,7 +134,11 @@ const so360: SearchProvider = {
       'user-agent':
         'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/138.0 Safari/537.36',
     };
-    return parseSo360Html(await answerText(context, url, { headers }), query.limit);
+    const visit = async () => (await answerText(context, url, { headers })).trim();
+    // The first visit may do no more than set the cookie that the next one needs.
+    const page = (await visit()) || (await visit());
+    if (!page) throw new Error('360 搜索没有返回内容。');
+    return parseSo360Html(page, query.limit);
   },
 };
 

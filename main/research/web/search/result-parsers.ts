@@ -55,10 +55,12 @@ export function parseBingRss(xml: string): WebSearchRecord[] {
   return toRecords('bing-rss', hits);
 }
 
+/** Nothing for an advertisement, whose link ends on the engine's own domain. */
 function duckDuckGoTarget(href: string): string | undefined {
+  const isOwn = (address: string) => isWithinDomain(domainOf(address), 'duckduckgo.com');
   const link = href.startsWith('//') ? `https:${href}` : href;
-  if (!isWithinDomain(domainOf(link), 'duckduckgo.com')) return link;
-  return new URL(link).searchParams.get('uddg') ?? link;
+  const target = isOwn(link) ? new URL(link).searchParams.get('uddg') : link;
+  return target && !isOwn(target) ? target : undefined;
 }
 
 export function parseDuckDuckGoHtml(html: string, limit: number): WebSearchRecord[] {
@@ -77,7 +79,8 @@ export function parseDuckDuckGoHtml(html: string, limit: number): WebSearchRecor
       latest.snippet ??= content;
     }
   }
-  return toRecords('duckduckgo', hits.slice(0, Math.min(30, 3 * limit)));
+  const targets = hits.filter(({ url }) => url);
+  return toRecords('duckduckgo', targets.slice(0, Math.min(30, 3 * limit)));
 }
 
 function so360Hit(content: string): Hit[] {

@@ -39,14 +39,13 @@ function readInput(args: JsonObject): ResearchBatchInput {
 }
 
 function outputOf(response: ResearchBatchResponse) {
-  const { objective, queriedAt, durationMs, completeness, verification, strategy, records, sources } = response;
+  const { objective, queriedAt, durationMs, completeness, verification, records, sources } = response;
   return {
     objective,
     queriedAt,
     durationMs,
     completeness,
     verification,
-    strategy,
     formalRecords: formalEntries(records),
     candidateRecordsNotForCitation: candidateEntries(records, '尚未达到正式题录阈值').slice(0, MAX_CANDIDATES),
     sources,

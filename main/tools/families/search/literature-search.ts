@@ -77,7 +77,7 @@ export async function searchLiterature(args: JsonObject, { services, signal }: T
     services.reportRetrievalProgress?.(progress, 'literature'),
   );
   throwIfAborted(signal);
-  const { query, sort, queriedAt, durationMs, completeness, verification, strategy, records, sources } = response;
+  const { query, sort, queriedAt, durationMs, completeness, verification, records, sources } = response;
   const formalRecords = formalEntries(records);
   const candidates = candidateEntries(records, '尚未达到正式引用阈值').slice(0, MAX_CANDIDATES);
   return {
@@ -88,7 +88,6 @@ export async function searchLiterature(args: JsonObject, { services, signal }: T
       durationMs,
       completeness,
       verification,
-      strategy,
       formalRecords,
       candidateRecordsNotForCitation: candidates,
       sources,

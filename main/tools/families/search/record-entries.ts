@@ -22,12 +22,31 @@ export interface CandidateRecordEntry extends Pick<ResearchRecord, 'title' | 'do
   reason: string;
 }
 
+/** What a publisher has confirmed stands in the record itself. */
+function checkOf({ officialVerification: check }: ResearchRecord): OfficialVerification | undefined {
+  if (check?.status !== 'verified') return check;
+  return {
+    ...check,
+    publisherTitle: undefined,
+    publisherAuthors: undefined,
+    publisherAuthorDetails: undefined,
+    publisherAffiliations: undefined,
+    publisherJournal: undefined,
+  };
+}
+
+/** The article's list of institutions, unless the authors' own entries name them all. */
+function affiliationsOf({ affiliations = [], authorDetails = [] }: ResearchRecord): ResearchRecord['affiliations'] {
+  const ofAuthors = new Set(authorDetails.flatMap((author) => author.affiliations));
+  return affiliations.every(({ name }) => ofAuthors.has(name)) ? undefined : affiliations;
+}
+
 export function formalEntries(records: ResearchRecord[]): FormalRecordEntry[] {
   return records.filter(isFormalRecord).map((record) => ({
     title: record.title,
     authors: record.authors,
     authorDetails: record.authorDetails,
-    affiliations: record.affiliations,
+    affiliations: affiliationsOf(record),
     affiliationMappingStatus: record.affiliationMappingStatus,
     affiliationMappingComplete: record.affiliationMappingComplete,
     year: record.year,
@@ -42,7 +61,7 @@ export function formalEntries(records: ResearchRecord[]): FormalRecordEntry[] {
     independentSourceCount: record.sources.length,
     evidenceGrade: record.evidenceGrade,
     claimable: record.claimable,
-    officialVerification: record.officialVerification,
+    officialVerification: checkOf(record),
   }));
 }
 

@@ -1,7 +1,9 @@
 import { describe, expect, test } from 'vitest';
 import {
+  articlePage,
   enginesOn,
   type Paper,
+  PUBLISHER,
   publisherAddress,
   STRAW_PAPERS,
   startScholarlySites,
@@ -58,6 +60,27 @@ describe('outputs', () => {
     expect(detail).toContain('期刊官网 1 条，冲突 1 条。当前回答可直接使用 1 条，1 条需继续');
     expect(data.formalRecords).toMatchObject([{ doi: meta.doi, abstract: meta.abstract, independentSourceCount: 6 }]);
     expect(data.candidateRecordsNotForCitation).toMatchObject([{ reason: '发表年份冲突：检索记录 2018，官方页 2001' }]);
+  });
+
+  test.each([
+    ['research_search', { query: 'straw soil' }],
+    ['research_search_batch', { objective: 'straw soil', queries: ['straw soil'] }],
+  ])('%s tells each fact of a record once', async (name, args) => {
+    const { sites, run } = await open([meta]);
+    const institutions = ['Nanjing Agricultural University', 'Hunan University', 'Academy of Sciences'];
+    const tags = institutions.map(
+      (institution) => `<meta name="citation_author_institution" content="${institution}">`,
+    );
+    sites.routes[new URL(PUBLISHER).hostname] = articlePage(meta) + tags.join('');
+    const { data, output } = await run(name, args);
+    expect(data.formalRecords[0].officialVerification).toMatchObject({
+      status: 'verified',
+      publisherUrl: publisherAddress(meta),
+      publisherDomain: new URL(PUBLISHER).hostname,
+    });
+    for (const fact of [meta.title, meta.authors[1], meta.journal, ...institutions])
+      expect([fact, output.split(JSON.stringify(fact)).length - 1]).toEqual([fact, fact === meta.authors[1] ? 2 : 1]);
+    expect(data).not.toHaveProperty('strategy');
   });
 
   test('a large batch keeps every record, and drops abstracts from the last one up', async () => {

@@ -7,7 +7,7 @@ import type { BrowserSnapshot } from '../../../../research/research-browser.ts';
 import type { ToolContext } from '../../../define-tool.ts';
 import type { FormalRecordEntry } from '../record-entries.ts';
 import { coAuthorsIn } from './co-authors.ts';
-import { type DatabaseResultItem, readItems, readTotals } from './database-items.ts';
+import { type DatabaseResultItem, readItems, readTotals, showsResults } from './database-items.ts';
 import { namesPerson, type Person, squeezed } from './person.ts';
 import { CHINESE_SUBJECT } from './subject-words.ts';
 import { textOf, type WebRecord } from './web-records.ts';
@@ -88,8 +88,13 @@ function toBrowserRecord(item: DatabaseResultItem, pageUrl: string, isAttributed
   };
 }
 
+function unread(url: string, error: string): DatabaseFindings {
+  return { ...NOTHING, evidence: { source: SOURCE, url, error, dynamicPageRead: false } };
+}
+
 function sortResults({ url, text }: BrowserSnapshot, knowledge: Knowledge): DatabaseFindings {
   const items = readItems(text);
+  if (!items.length && !showsResults(text)) return unread(url, '万方页面没有显示检索结果。');
   const seeded = items.filter(
     (item) =>
       CHINESE_SUBJECT.test(itemText(item)) &&
@@ -136,9 +141,6 @@ export async function readDatabasePage(
     }
     return snapshot?.text ? sortResults(snapshot, knowledge) : NOTHING;
   } catch (error) {
-    return {
-      ...NOTHING,
-      evidence: { source: SOURCE, url: address, error: errorMessage(error), dynamicPageRead: false },
-    };
+    return unread(address, errorMessage(error));
   }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { call, calls, openEngine, planQueries } from '../../../../agent/testing/test-engine.ts';
+import { call, calls, openEngine, planActions, planQueries, write } from '../../../../agent/testing/test-engine.ts';
 import type { BrowserActionResult, BrowserSnapshot } from '../../../../research/research-browser.ts';
 import {
   articlePage,
@@ -130,7 +130,7 @@ test('has failed when every search has, and still tells what the browser met', a
   });
 });
 
-test('in a run, a covered investigation is the answer, and the calls behind it get a result without running', async () => {
+test('a covered investigation leaves the run free to do what else was asked', async () => {
   const article = { ...paper('a', '有机肥对稻田土壤团聚体的影响', '张伟', '李晓明'), journal: '土壤学报' };
   const sites = await startScholarlySites([article], [{ title: '张伟', url: OFFICIAL_PAGE, foundBy: /答辩/ }]);
   Object.assign(sites.routes, { 'zh.njau.edu.cn': '<p>张伟，教授</p>' });
@@ -138,13 +138,17 @@ test('in a run, a covered investigation is the answer, and the calls behind it g
     ...enginesOn(sites).services,
     browserOpenPage: async (url) => shown(url, { text: DATABASE_LIST }),
   };
-  const { run, model, toolResults } = await openEngine({ provider: { protocol: 'anthropic' } });
+  const { run, readFile } = await openEngine({ provider: { protocol: 'anthropic' } });
   const investigation = call('investigate_academic_person', { name: '张伟' });
-  const script = [calls(planQueries('web', '张伟 南京农业大学'), investigation, call('web_search'))];
-  const { answer, labels } = await run('南京农业大学的张伟教授是谁', script, { services });
-  expect([labels.at(-1), model.requests.length]).toEqual(['核对完成并生成答复', 1]);
-  expect(answer).toContain('篇期刊论文');
-
-  await run('谢谢', ['不客气。']);
-  expect(toolResults().at(-1)).toMatchObject({ skipped: true, tool: 'web_search' });
+  const { answer } = await run(
+    '南京农业大学的张伟教授是谁？把他的论文清单保存到 papers.md',
+    [
+      calls(planActions('papers.md'), planQueries('web', '张伟 南京农业大学'), investigation),
+      calls(write('papers.md', '- 有机肥对稻田土壤团聚体的影响')),
+      '张伟是南京农业大学教授，清单已保存到 papers.md。',
+    ],
+    { services },
+  );
+  expect(readFile('papers.md')).toContain('有机肥');
+  expect(answer).toContain('清单已保存到 papers.md');
 });
