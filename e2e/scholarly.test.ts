@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { asRecord, parseJson, trimmedText } from '../contracts/values.ts';
 import { STRAW_PAPERS, STRAW_RUN, startScholarlySites } from '../main/testing/scholarly-sites.ts';
 import { launchApp } from './harness/app.ts';
 import { citedAnswer, FINDINGS, SEARCH_STEPS } from './harness/literature-question.ts';
@@ -58,7 +59,7 @@ test('a literature question ends in what its sources bear out; the page then fin
   expect(await app.call('listResearchLibrary')).toMatchObject([{ doi: meta.doi, evidenceGrade: 'publisher-verified' }]);
 });
 
-test('a person is investigated in the controlled browser, and the run ends with that answer', async () => {
+test('a person is investigated in the controlled browser, and the model passes the composed answer on', async () => {
   const official = 'https://zh.njau.edu.cn/info/1.htm';
   const sites = await startScholarlySites([
     { ...meta, authors: ['Wei Zhang'], title: 'Graphene anodes', abstract: '', journal: 'Carbon' },
@@ -71,12 +72,14 @@ test('a person is investigated in the controlled browser, and the run ends with 
   });
   const queries = [{ query: '张伟 土壤', channel: 'either', stance: 'neutral', purpose: '身份与成果' }];
   const plan = { ...STRAW_RUN.plan.arguments, objective: '核验张伟的身份', mode: 'fact-check', queries };
+  const steps = [
+    { toolCalls: [{ name: 'plan_retrieval', arguments: plan }] },
+    { toolCalls: [{ name: 'investigate_academic_person', arguments: { name: '张伟' } }] },
+  ];
   const app = await launchApp({
     setup: { sitesPort: sites.port },
-    script: [
-      { toolCalls: [{ name: 'plan_retrieval', arguments: plan }] },
-      { toolCalls: [{ name: 'investigate_academic_person', arguments: { name: '张伟' } }] },
-    ],
+    script: ({ toolResults }) =>
+      steps[toolResults.length] ?? trimmedText(asRecord(parseJson(toolResults.at(-1) ?? '')).answerMarkdown),
   });
 
   await sendPrompt(app.page, '张伟是谁？他发表过哪些论文');

@@ -32,7 +32,7 @@ describe('tool rounds', () => {
       expect(task.artifacts).toMatchObject([{ path: 'b.md', status: 'ready', runId }]);
       expect(task.activities.filter(({ status }) => status !== 'completed')).toEqual([]);
       expect(task.activities.find(({ label }) => label === '整理执行步骤')?.detail).toBe('先 读一下。');
-      expect(labels).toContain('审计目标契约与执行效果');
+      expect(labels).not.toContain('审计目标契约与执行效果');
       expect(engine.journal.effectReceipts(runId)).toMatchObject([{ status: 'completed' }]);
       expect(engine.journal.spans(runId).filter(({ status }) => status !== 'ok')).toEqual([]);
 

@@ -15,10 +15,9 @@ import { addActivity } from './run.ts';
 const FORCED_STOP =
   '本轮已完成可安全执行的工具步骤，但模型在收敛请求后仍尝试继续调用工具。为避免无限循环，Quillfen 已保留全部过程；请发送“继续”以从当前任务上下文接续剩余工作。';
 const SKIPPED_FOR_STEERING = '用户已在运行中调整方向；该旧方向工具动作尚未启动，已取消。';
-const SKIPPED_FOR_COMPLETION = '人物调查已通过宿主完成门并形成答复；该工具动作不再需要，未启动。';
 const MAX_PROCESS_NOTE_LENGTH = 420;
 
-/** Gives an answer when the calls end the attempt, and nothing when the model is to see their results. */
+/** Gives an answer when no more calls may run, and nothing when the model is to see their results. */
 export async function runToolCalls(
   attempt: Attempt,
   round: Round,
@@ -31,39 +30,30 @@ export async function runToolCalls(
   const toolTurn = beginToolTurn(provider.protocol, conversation, reply, responseTurnItems);
 
   const waiting = [...reply.toolCalls];
-  let completion: string | undefined;
   let steering = await claimSteering(attempt, round, 'model-to-tool');
   for (const call of reply.toolCalls) {
-    if (steering || completion) break;
+    if (steering) break;
     if (run.signal.aborted) throw abortError();
     assertToolAllowed(run, call.name);
     const outcome = await runCall(attempt, readCall(attempt, round.number, call));
     toolTurn.appendToolResult(call, outcome.output, outcome.failed);
     waiting.shift();
-    completion = outcome.hostVerifiedCompletion;
     steering = await claimSteering(attempt, round, 'tool-stage');
   }
-  steering ??= await claimSteering(attempt, round, completion ? 'host-completion' : 'tool-results');
+  steering ??= await claimSteering(attempt, round, 'tool-results');
 
-  const reason = steering ? SKIPPED_FOR_STEERING : SKIPPED_FOR_COMPLETION;
-  for (const call of waiting) toolTurn.appendToolResult(call, skippedResult(call, reason), true);
+  for (const call of waiting) toolTurn.appendToolResult(call, skippedResult(call), true);
   toolTurn.appendResultsTurn();
 
   if (steering) {
     if (waiting.length > 0) await showCancelledCalls(attempt, waiting.length, steering.receivedAt);
     appendActiveSteeringTurn(provider.protocol, conversation, steering.prompt, responseTurnItems);
-    return undefined;
   }
-  if (!completion) return undefined;
-  await addActivity(run, {
-    label: '核对完成并生成答复',
-    detail: '官方身份、正式题录和同名消歧已通过宿主完成门；已停止同轮冗余检索。',
-  });
-  return deliverAnswer(attempt, completion);
+  return undefined;
 }
 
-function skippedResult(call: ToolCall, reason: string): string {
-  return JSON.stringify({ ok: false, skipped: true, tool: call.name, reason });
+function skippedResult({ name: tool }: ToolCall): string {
+  return JSON.stringify({ ok: false, skipped: true, tool, reason: SKIPPED_FOR_STEERING });
 }
 
 /** What the model says beside its calls belongs to the work process, not to the answer. */

@@ -7,6 +7,7 @@ import { reuseVerifiedCount } from './answer/reused-count.ts';
 import type { Attempt, ProviderAttemptResult, Round, RoundReply } from './attempt/attempt.ts';
 import { type AttemptRouting, setUpAttempt } from './attempt/attempt-setup.ts';
 import { requestReply } from './attempt/model-request.ts';
+import { showNamedTools } from './attempt/offered-tools.ts';
 import { announceAnalysis, announceDecision, announceStrategy } from './attempt/round-activities.ts';
 import { MAX_TOOL_ROUNDS } from './attempt/round-limit.ts';
 import { planRound } from './attempt/round-plan.ts';
@@ -41,6 +42,7 @@ async function playRound(attempt: Attempt, round: Round): Promise<ProviderAttemp
   const reply = await requestReply(attempt, round);
   const overBudget = chargeReply(attempt, reply);
   await noteReply(attempt, round, reply);
+  showNamedTools(attempt.tools, reply);
   await announceDecision(attempt, activityId, reply.toolCalls);
 
   if (reply.toolCalls.length > 0) return runToolCalls(attempt, round, reply);

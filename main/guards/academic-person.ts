@@ -9,7 +9,7 @@ const SURNAMES = [
 const COMPOUND_SURNAMES = /^(?:上官|东方|皇甫|令狐|公孙|长孙|宇文|端木|轩辕|呼延|独孤|西门|淳于|太史|澹台|拓跋|赫连)/;
 /** Everyday words of this field that happen to open with a surname. */
 const NO_NAME =
-  /^(?:方法|方案|方差|文献|文件|文章|文档|田间|农业|农田|农户|施肥|施氮|温度|温室|高程|范围|程序|任务|项目|管理|单位|关于|关系|成果|玉米|查询|查找|查一下)/;
+  /^(?:简介|简历|毕业|党员|花生|黄豆|黄瓜|黄土|高粱|高产|高温|甘蔗|甘薯|马铃薯|胡萝卜|白菜|石灰|石膏|苗期|单产|方法|方案|方差|文献|文件|文章|文档|田间|农业|农田|农户|施肥|施氮|温度|温室|高程|范围|程序|任务|项目|管理|单位|关于|关系|成果|玉米|查询|查找|查一下)/;
 
 const MIN_NAME_LENGTH = 2;
 const TITLE = '(?:副?教授|副?研究员|讲师|博士|老师|院士)';
@@ -35,19 +35,24 @@ const BIOGRAPHICAL_WORD = new RegExp(
   `谁是|是谁|是什么人|个人信息|个人简介|作者简介|职称|学历|出生|任职|履历|简历|师资|课题组|发文量|全部论文|完整论文|作者核验|作者消歧|publication count|complete publication|${COUNT_QUESTION}|有(?:多少|几)篇(?:文章|论文|成果)`,
   'i',
 );
-/** These ask about a person only beside a name: "产量与施氮的关系" is no biography. */
+/** These ask about a person only in the scholars' world: "花生与土壤酸化的关系" is no biography. */
 const RELATION_WORD = /关系|同事|合作|导师|学位|负责人|是否为|是不是/;
-const ACADEMIC_WORD =
-  /大学|学院|研究院|研究所|实验室|课题组|论文|文章|成果|期刊|学者|科研|研究员|教授|讲师|博士|硕士|导师|作者/;
+const SCHOLARS_WORLD =
+  /大学|学院|研究院|研究所|实验室|课题组|学者|科研|研究员|教授|讲师|博士|硕士|院士|导师|老师|同事|作者/;
 const COUNT_FOLLOW_UP = new RegExp(
   `^(?:他|她|这个人|该作者|这位作者)?\\s*(?:(?:(?:一共|总共|共)?${COUNT_QUESTION}|有(?:多少|几)篇)(?:文章|论文|成果)?|发文量(?:是多少)?)[?。!]*$`,
 );
 
+/** Whether the prompt asks about a scholar whom it names. */
 export function shouldVerifyAcademicPerson(prompt: string): boolean {
+  const asks = BIOGRAPHICAL_WORD.test(prompt.normalize('NFKC')) || asksAboutScholar(prompt);
+  return asks && academicPersonSearchSubject(prompt) !== undefined;
+}
+
+/** The question alone, whose name may stand earlier in the conversation. */
+export function asksAboutScholar(prompt: string): boolean {
   const text = prompt.normalize('NFKC');
-  const isBiographical = BIOGRAPHICAL_WORD.test(text);
-  if (isBiographical && ACADEMIC_WORD.test(text)) return true;
-  return (isBiographical || RELATION_WORD.test(text)) && academicPersonSearchSubject(text) !== undefined;
+  return SCHOLARS_WORLD.test(text) && (BIOGRAPHICAL_WORD.test(text) || RELATION_WORD.test(text));
 }
 
 export function isAcademicPersonCountFollowUp(prompt: string): boolean {

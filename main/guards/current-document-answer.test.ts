@@ -41,11 +41,11 @@ test.each([[`${LOOKUP}，有哪些措施`], ['关于耕地保护最新的文件'
 
 test('nothing is cut for a later question, or in a run that did not search', () => {
   expect(present([LOOKUP, '写一段说明'])).toContain('## 相关背景');
-  expect(present([LOOKUP], { searchedWeb: false })).toContain('返回 404\n\n## 相关背景');
+  expect(present([LOOKUP], { searchedWeb: false })).toBe(ANSWER);
 });
 
 test('blank lines in code stay', () => {
   const code = '```python\nimport os\n\n\ndef f(): pass\n```';
-  const request = { typedPrompts: ['当前目录有哪些文件'], searchedWeb: false };
+  const request = { typedPrompts: ['当前有哪些政策文件'], searchedWeb: true };
   expect(presentCurrentDocumentAnswer(`如下\n\n\n${code}`, request, new Set(), new Map())).toBe(`如下\n\n${code}`);
 });

@@ -51,15 +51,14 @@ export function presentCurrentDocumentAnswer(
   readPages: ReadonlySet<string>,
   pageMetadata: ReadonlyMap<string, string>,
 ): string {
-  if (!currentDocumentQuestion.test(typedPrompts.join('\n'))) return answer;
+  if (!searchedWeb || !currentDocumentQuestion.test(typedPrompts.join('\n'))) return answer;
 
   let text = REWRITES.reduce((rest, [pattern, replacement]) => rest.replace(pattern, replacement), answer.trim());
-  if (searchedWeb)
-    text = text.replace(DEAD_LINK_ITEM, '$1：本轮未取得可读取的发布机关原页，文号、题名和适用状态待核实。');
+  text = text.replace(DEAD_LINK_ITEM, '$1：本轮未取得可读取的发布机关原页，文号、题名和适用状态待核实。');
   if (STATES_ITS_LIMITS.test(text)) text = text.replace(CLAIM_AUDIT_NOTE, '');
 
   const prompt = currentQuestion(typedPrompts);
-  if (searchedWeb && !ASKS_FOR_HISTORY.test(prompt)) {
+  if (!ASKS_FOR_HISTORY.test(prompt)) {
     if (LATEST_DOCUMENT.test(prompt)) text = text.replace(BACKGROUND_SECTION, '');
     if (SINGLE_DOCUMENT.test(prompt) && !ASKS_FOR_CONTENT.test(prompt))
       text = conciseSingleDocumentAnswer(text, prompt, readPages, pageMetadata) ?? text;

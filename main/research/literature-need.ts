@@ -1,5 +1,7 @@
 // Whether a prompt needs literature. A wrong "yes" is costly: the answer is then audited against sources it never needed.
 
+import { isSmallTalk } from '../guards/small-talk.ts';
+
 /** A delegated sub-task's brief ends in rules that mention literature without asking for any. */
 const CONSTRAINTS_MARKER = /执行约束[:：]/;
 const FABRICATED_THING = String.raw`(?:文献|论文|引用|参考资料|p\s*值|数据|数值|统计结果)`;
@@ -10,14 +12,29 @@ const FABRICATION_BAN = new RegExp(
 const JSON_KEY = /["'][A-Za-z_][\w-]*["']\s*:/g;
 const QUESTION_ABOUT_ABILITY =
   /^(?:你|quillfen|(?:这个|该)(?:助手|智能体|软件)).{0,18}(?:会不会|能不能|是否会|是否能|可不可以|会|能|可以)(?:帮我)?(?:写|撰写|润色|修改|总结|检索|搜索|查找|阅读|分析).{0,40}(?:文献|论文|综述|参考资料|研究)?[吗么？?]$/i;
-const LITERATURE_WORD =
-  /文献|论文|综述|引用|参考资料|研究进展|学术证据|原文|全文|doi|pmid|literature|reference|systematic review|meta-analysis|citation/i;
+/** A paper as the place where the result goes: "画成图,放进论文用". */
+const DESTINATION =
+  /(?:[放写用插贴加补][进到入在于]|发)(?:我的?|这篇|那篇|毕业|学位|小|大)*(?:论文|综述|文章|期刊)|(?:论文|文章|期刊)(?:[里中]|能|要|可以)*(?:用|级|配图|插图)/g;
+/** Literature as the thing that is wanted. Its mere mention is small talk, a matter of form, or the user's own text. */
+const LITERATURE_WANTED = [
+  /综述|研究进展|学术证据|相关(?:文献|论文)|(?:哪些|什么|有没有|出处.{0,4})(?:文献|论文)|\b(?:doi|pmid)\b|literature|systematic review|meta-analysis|citations?/i,
+  /(?:文献|论文|文章).{0,40}(?:可靠|靠谱|可信)|有没有(?:科学|研究)?依据|能引用?的/,
+  /(?:找|来|列|推荐).{0,12}(?:[\d一二三四五六七八九十几两]+来?篇|[点些].{0,12}(?:文章|文献|论文))/,
+  /(?:有没有|有哪些|有无|有啥).{0,16}研究|有(?:没有)?人(?:做|研究)过|研究(?:.{0,4}(?:怎么说|咋说)|到哪|现状)/,
+  /(?:最近|近期|近\S{1,3}年).{0,8}(?:研究|进展)|\bpapers?\b|\bstudies\b/i,
+];
 const LOCAL_THING = /项目|工作区|文件|附件|本地|数据表|报告|代码|图层/;
 const INSPECTION = /检查|审查|核验|读取|比较|定位|盘点|分析/;
 const PROFESSIONAL_DOMAIN =
   /农业|土壤|植物营养|施肥|肥料|养分|有机碳|遥感|地理信息|gis|国土空间|田间试验|作物|耕地|生态|自然资源/i;
-const EVIDENCE_INTENT =
-  /机制|效应|影响|方法|标准|规范|参数|指标|依据|验证|可靠|准确|最新|近期|研究|结论|\b(?:mechanism|effect|method|standard|evidence|validate|research)\b/i;
+/** Only the libraries know whether a cited work exists, also one that stands in the user's own list. */
+const ASKS_IF_REAL =
+  /(?:文献|论文|文章|引文|引用|\bdoi\b|\bet al\b|这[几些]?[条篇]).{0,60}(?:是不是真|是真的|真有|真假|真实存在|存不存在|编的|编造的)|(?:是不是|会不会是)(?:真的|编的|假的).{0,20}(?:文献|论文|文章|\bdoi\b|\bet al\b)/i;
+/** Answered by an official page or a dictionary, or written from what the user has. */
+const NO_MATTER_OF_RESEARCH =
+  /政策|法规|通知|公告|补贴|价格|行情|天气|英文|英语|术语|翻译|(?:写|拟|起草|编|做|出|生成).{0,12}(?:报告|总结|材料|方案|简报|讲义|说明|文档|表|图|海报|幻灯片|word|ppt|excel)/i;
+/** A question of science; methods and standards are matters of practice. */
+const EVIDENCE_INTENT = /机制|机理|效应|影响|研究|\b(?:mechanism|effect|evidence|research)s?\b/i;
 
 /** Look like the user's files, but are none: an address, and the file in which the result is to be saved. */
 const WEB_ADDRESS = /https?:\/\/[!-~]+/gi;
@@ -51,7 +68,7 @@ const REFUSAL_OF_SOURCES =
 
 function statedRequest(prompt: string): string {
   const [request = ''] = prompt.normalize('NFKC').split(CONSTRAINTS_MARKER, 1);
-  return request.trim().replace(FABRICATION_BAN, ' ').replace(JSON_KEY, ' ');
+  return request.trim().replace(FABRICATION_BAN, ' ').replace(DESTINATION, ' ').replace(JSON_KEY, ' ');
 }
 
 function concernsWorkAtHand(request: string): boolean {
@@ -73,9 +90,10 @@ function asksForSources(request: string): boolean {
 
 export function shouldRetrieveResearch(prompt: string, hasAttachments = false): boolean {
   const request = statedRequest(prompt);
-  if (QUESTION_ABOUT_ABILITY.test(request)) return false;
+  if (QUESTION_ABOUT_ABILITY.test(request) || isSmallTalk(request)) return false;
+  if (ASKS_IF_REAL.test(request)) return true;
   if (hasAttachments || concernsWorkAtHand(request)) return asksForSources(request);
-  if (LITERATURE_WORD.test(request)) return true;
+  if (LITERATURE_WANTED.some((wish) => wish.test(request)) || asksForSources(request)) return true;
   if (LOCAL_THING.test(request) && INSPECTION.test(request)) return false;
-  return PROFESSIONAL_DOMAIN.test(request) && EVIDENCE_INTENT.test(request);
+  return PROFESSIONAL_DOMAIN.test(request) && EVIDENCE_INTENT.test(request) && !NO_MATTER_OF_RESEARCH.test(request);
 }

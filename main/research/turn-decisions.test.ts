@@ -6,6 +6,7 @@ import {
   enforceResearchAnswerBoundaries,
   researchContext,
   shouldRetrieveResearch,
+  shouldRetrieveWeb,
 } from './turn-decisions.ts';
 
 describe('shouldRetrieveResearch', () => {
@@ -17,10 +18,13 @@ describe('shouldRetrieveResearch', () => {
     '润色这段引言，并补充 3 篇参考文献',
     '读取 yield.csv，再查找相关文献解释结果',
     '对产量做方差分析，并与已有研究对比',
-    '作物产量方差分析的方法标准',
-    '方差分析在田间试验中的适用标准有哪些',
     '这篇论文 https://example.org/a.pdf 的结论可靠吗',
     'Polish my abstract and add recent references',
+    '有没有研究说免耕会减产？',
+    '找十来篇讲地膜的',
+    '帮我写综述，讲黑土保护',
+    '排水对根系的影响，找点靠谱的文章看看',
+    'refs.bib 里这些文章是不是真有啊',
   ])('%s needs literature', (prompt) => {
     expect(shouldRetrieveResearch(prompt)).toBe(true);
   });
@@ -39,6 +43,13 @@ describe('shouldRetrieveResearch', () => {
     '总结附件中论文的结论',
     'yield.xlsx 里施肥对产量有什么影响',
     '对三个施肥处理做方差分析，给出结论',
+    '把试验结果画成图，要能放进论文',
+    '论文提交前要注意什么',
+    '方差分析在田间试验中的适用标准有哪些',
+    '农业农村部最新的化肥减量政策是什么',
+    '土壤容重用英文怎么说，规范术语',
+    '什么是土壤质量标准？',
+    '写一份施肥试验总结，我要交给领导',
   ])('%s needs none', (prompt) => {
     expect(shouldRetrieveResearch(prompt)).toBe(false);
   });
@@ -46,6 +57,36 @@ describe('shouldRetrieveResearch', () => {
   test('an attached paper is the material, unless the prompt asks for more', () => {
     expect(shouldRetrieveResearch('总结这篇论文', true)).toBe(false);
     expect(shouldRetrieveResearch('总结这篇论文并检索相关文献', true)).toBe(true);
+  });
+});
+
+describe('shouldRetrieveWeb', () => {
+  test.each([
+    '查一下最新的施肥标准',
+    '今年地力补贴一亩多少钱',
+    '有机肥那个标准 NY/T 525 现在执行的是哪一版',
+    '武汉明天天气怎么样，适合打药吗',
+    '上网看看 说明.docx 里的农药还让不让用',
+    'Who is the prime minister',
+    '张三是谁',
+  ])('%s needs the web', (prompt) => {
+    expect(shouldRetrieveWeb(prompt)).toBe(true);
+  });
+
+  test.each([
+    '请问今天几号',
+    '看看项目里现在都有些啥',
+    '检查一下',
+    '写成正式的报告吧，局长要看',
+    '更新一下 clean.py，用最新的接口',
+    '每天早上七点跟我说一声当天天气',
+    '查一下 价格表.xlsx 里的单价',
+    '不联网能不能认扫描件',
+    '不要联网搜索，直接回答',
+    '{"news": 1}',
+    'I know it, do not search the web',
+  ])('%s needs none', (prompt) => {
+    expect(shouldRetrieveWeb(prompt)).toBe(false);
   });
 });
 

@@ -63,6 +63,8 @@ export interface SkillReferenceResult {
 }
 
 export interface McpToolMetadata {
+  /** The name that the user gave the server. */
+  server?: string;
   readOnly: boolean;
   destructive: boolean;
   inputSchemaValid: boolean;

@@ -1,9 +1,10 @@
 import { describe, expect, test } from 'vitest';
 import type { PreparedTurn } from '../../../contracts/run.ts';
 import type { AgentToolDefinition } from '../../../contracts/tools.ts';
+import type { Reply } from '../../testing/model-service.ts';
 import { planModeTools } from '../run-mode-tools.ts';
 import { openAttempt } from '../testing/test-attempt.ts';
-import { openEngine } from '../testing/test-engine.ts';
+import { call, openEngine } from '../testing/test-engine.ts';
 import { offerTools } from './offered-tools.ts';
 import { configuredToolRounds } from './round-limit.ts';
 import { planRound } from './round-plan.ts';
@@ -15,47 +16,70 @@ const PLAN_MODE: Partial<PreparedTurn> = { interactionMode: 'plan', allowedToolN
 describe('the offered tools', () => {
   test.each([
     ['你好', false],
+    ['谢谢啊，辛苦了！', false],
+    ['什么是阳离子交换量？', false],
+    ['什么是现行的施肥标准', true],
+    ['解释一下数据里异常值的含义', true],
+    ['冬小麦缺氮的症状', true],
     ['继续', true],
-    ['请总结 report.pdf的要点', true],
-    [`帮我${'土'.repeat(24)}读取`, true],
-    [`帮我${'土'.repeat(25)}读取`, false],
-    ['帮我\n读取', false],
-    ['spread the word about code', true],
-    ['什么是方差分析，怎么做', false],
-    ['写一首关于春耕的诗', false],
   ])('%j gets tools: %s', async (prompt, offered) => {
     expect((await openAttempt(prompt)).attempt.tools.supportsTools).toBe(offered);
   });
 
-  test.each([
-    ['查一下相关文献，做统计分析，写一份报告', 'research_search run_statistical_analysis create_professional_document'],
-    ['按计划读取附件和技能，检索文献，做统计、矢量和栅格分析，测试代码，再撰写报告', 'create_professional_document'],
-    ['参考文献，对附件里的产量做方差分析', 'research_search run_statistical_analysis'],
-    ['帮我写一份玉米施肥报告', 'create_professional_document'],
-    ['做一个小麦氮肥试验的PPT', 'create_academic_presentation'],
-    ['把结果整理成 Excel', 'create_data_workbook'],
-    ['给我画一张产量柱状图', 'create_scientific_figure'],
-    ['设计一个氮肥田间试验', 'design_randomized_block_experiment'],
-    ['给冬小麦算一下施肥量', 'calculate_nutrient_balance'],
-    ['分析一下 soil.csv 里 pH 和有机质的相关性', 'run_statistical_analysis'],
-    ['给地块做500米缓冲区', 'buffer_geojson'],
-    ['识别这份扫描件里的文字', 'ocr_document'],
-    ['把上面的内容存成 notes.md', 'write_workspace_file'],
-    ['读一下 https://www.moa.gov.cn/a.html', 'read_web_page'],
-    ['每周一提醒我取土样', 'create_or_update_automation'],
-  ])('let a run do %j', async (prompt, needed) => {
-    // Most requests of the field match a skill, whose reading tools take four of the places.
-    const { tools } = (await openAttempt(prompt, { turn: { skillNames: ['soil-fertility-research'] } })).attempt;
-    expect(tools.supportsTools).toBe(true);
-    expect([...tools.builtInNames]).toEqual(expect.arrayContaining(needed.split(' ')));
+  test('follow all requests of the task, with their attachments, its goal and its plan', async () => {
+    const { store, taskId, model, run } = await openEngine();
+    await run('每周一提醒我取土样', ['好的。']);
+    await store.updateTask(taskId, ({ messages, createdAt }) => {
+      const scan = { id: 'a', name: '化验单.jpg', path: '化验单.jpg', kind: 'image' as const, sizeLabel: '' };
+      messages.push({ id: 'm', role: 'user', content: '看看', attachments: [scan], createdAt });
+    });
+    await store.updateTaskControl(taskId, { goal: { objective: '评价柑橘种植适宜性' } });
+    await run('换个方法', ['好的。']);
+    expect(model.requests.at(-1)?.toolNames).toEqual(
+      expect.arrayContaining([
+        'run_statistical_analysis',
+        'create_or_update_automation',
+        'ocr_document',
+        'build_agricultural_suitability',
+        'update_task_plan',
+      ]),
+    );
   });
 
-  test.each([
-    ['$soil-fertility-research 冬小麦缺氮的症状', true],
-    ['冬小麦缺氮的症状', false],
-  ])('follow a skill only when the user called it: %j', async (prompt, offered) => {
-    const { attempt } = await openAttempt(prompt, { turn: { skillNames: ['soil-fertility-research'] } });
-    expect(attempt.tools.supportsTools).toBe(offered);
+  test('include what the instructions demand, and name those that stay hidden', async () => {
+    const { attempt } = await openAttempt('张三是谁');
+    expect([...attempt.tools.shownNames]).toContain('investigate_academic_person');
+    expect(attempt.additionalInstructions).toMatch(
+      /尚未列出参数.*矢量数据：analyze_geojson、buffer_geojson.*栅格数据：/,
+    );
+    expect(attempt.additionalInstructions).not.toMatch(/学者与术语：investigate_academic_person/);
+  });
+
+  test.each<[string, Reply]>([
+    ['a refused plan', { toolCalls: [call('plan_execution', { actions: [{ tool: 'derive_terrain_from_dem' }] })] }],
+    ['a call', { toolCalls: [call('derive_terrain_from_dem')] }],
+  ])('grow by a hidden tool that %s names', async (_what, first) => {
+    const { model, run } = await openEngine();
+    await run('哪里容易积水', [first, '好的。']);
+    const [before = [], after = []] = model.requests.map(({ toolNames }) => toolNames);
+    expect(after.filter((name) => !before.includes(name))).toEqual(['derive_terrain_from_dem']);
+  });
+
+  test('grow by one that a refused text action names; the model is told the precise reason', async () => {
+    const { model, run } = await openEngine();
+    const action = '<quillfen_actions nonce="0">[{"name":"derive_terrain_from_dem","arguments":{}}]</quillfen_actions>';
+    await run('哪里容易积水', [action, action, '好的。']);
+    expect(model.requests[1]?.system).toContain('"name":"derive_terrain_from_dem"');
+    expect(JSON.stringify(model.requests[2]?.body)).toContain('动作封包没有使用宿主为当前轮签发的 nonce。');
+  });
+
+  test('follow what the user sends into the running turn, also when it began as small talk', async () => {
+    const { model, run, steer } = await openEngine();
+    steer('把地块往外扩 30 米');
+    await run('你好', ['你好！', '好的。']);
+    const [before = [], after = []] = model.requests.map(({ toolNames }) => toolNames);
+    expect(before).toEqual([]);
+    expect(after).toContain('buffer_geojson');
   });
 
   test('hold at most eight outside tools, none in a confined run, and none with a built-in name', async () => {
@@ -63,7 +87,7 @@ describe('the offered tools', () => {
       const { run, intent } = (await openAttempt('处理项目', { turn })).attempt;
       const tools = names.map((name): AgentToolDefinition => ({ name, description: '', parameters: {} }));
       const services = { listExternalTools: async () => ({ tools, instructions: '', metadata: {} }) };
-      return (await offerTools({ ...run, services }, intent, 'direct')).external.tools;
+      return (await offerTools({ ...run, services }, intent)).external.tools;
     }
     const nine = Array.from({ length: 9 }, (_, index) => `mcp_${index}`);
     expect(await offer(nine)).toHaveLength(8);
@@ -97,7 +121,7 @@ test('full access grants an approval only until untrusted content was read', asy
   attempt.untrustedContentState = { revision: 1, observations: 1, suspiciousObservations: 0, sources: ['web-page'] };
   expect(await runServices(attempt).requestApproval?.(draft)).toBe(false);
   expect(user.asked).toMatchObject([
-    { title: '运行？', riskLevel: 'critical', description: expect.stringContaining('web-page') },
+    { title: '运行？', riskLevel: 'critical', description: expect.stringContaining('读取网页之后') },
   ]);
 });
 
@@ -131,10 +155,7 @@ test('a count that an earlier turn verified is repeated without the model', asyn
 });
 
 test('the last count in a prompt is its target', () => {
-  expect(['先 5 篇，共３０条文献', '12345 篇', '0 篇', '很多篇'].map(promptTargetCount)).toEqual([
-    30,
-    undefined,
-    undefined,
-    undefined,
-  ]);
+  expect(['先 5 篇，共３０条文献', '12 份相关资料'].map(promptTargetCount)).toEqual([30, 12]);
+  const others = ['12345 篇', '0 篇', '很多篇', '总结 10 条管理建议', '采了 30 份土样，写成报告'];
+  expect(others.map(promptTargetCount)).toEqual(others.map(() => undefined));
 });

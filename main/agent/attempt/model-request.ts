@@ -111,6 +111,7 @@ function withoutRawToolMarkup({ provider }: Attempt, round: Round, reply: RoundR
     ...reply,
     text: '',
     textToolAssistantText: reply.draft,
-    textToolProtocolRejection: '模型返回了未执行的内部工具调用文本，而非有效工具调用。',
+    textToolProtocolRejection:
+      reply.textToolProtocolRejection ?? '模型返回了未执行的内部工具调用文本，而非有效工具调用。',
   };
 }

@@ -1,47 +1,47 @@
-// The tools that one attempt shows to the model.
+// The one place that decides which tools an attempt has, and which of them the model is shown.
 
 import type { PreparedTurn } from '../../../contracts/run.ts';
 import type { Task } from '../../../contracts/task.ts';
-import { type AgentToolDefinition, workspaceWriteToolNames } from '../../../contracts/tools.ts';
-import { distinct } from '../../../contracts/values.ts';
+import type { AgentToolDefinition } from '../../../contracts/tools.ts';
+import { isSmallTalk } from '../../guards/small-talk.ts';
 import { ProviderRequestError } from '../../providers/providers.ts';
 import { agentToolDefinitions, availableToolNames, type ExternalToolSet } from '../../tools/agent-tools.ts';
 import { toolAllowedByAutonomy } from '../../tools/approval-policy.ts';
-import { routeBuiltInTools, routeExternalTools } from '../../tools/tool-router.ts';
+import { chooseExternalTools } from '../../tools/external-tool-choice.ts';
+import { chooseTools } from '../../tools/tool-choice.ts';
 import { RETRIEVAL_TOOLS } from '../retrieval/retrieval-evidence.ts';
 import type { Run } from '../run.ts';
 import { planModeTools } from '../run-mode-tools.ts';
-import { shouldOfferToolsForTurn } from './tool-need.ts';
+import type { RoundReply } from './attempt.ts';
 import type { TurnIntent } from './turn-intent.ts';
 
-const MAX_EXTERNAL_TOOLS = 8;
-const WIDENED_TOOL_CAP = 32;
-const WRITING_TOOLS = [...workspaceWriteToolNames, 'run_statistical_analysis'];
-
 export interface OfferedTools {
-  /** False for a direct conversation: no tool is sent to the model. */
+  /** False for small talk: no tool is sent to the model. */
   supportsTools: boolean;
-  /** The built-in tools in catalog order, then the outside ones. */
+  /** All that the turn may use: the built-in tools in catalog order, then the outside ones. */
   availableTools: AgentToolDefinition[];
   builtInNames: ReadonlySet<string>;
+  /** Those whose parameters the model sees. Grows when a call, a plan or the user asks for another one. */
+  shownNames: Set<string>;
   external: ExternalToolSet;
   canSearch: boolean;
   browserResearchAvailable: boolean;
 }
 
 export function hasTaskControl(task: Task): boolean {
-  return Boolean(task.goal || task.plan || task.verifiedAgentLessons?.length);
+  return Boolean(task.goal || task.plan);
 }
 
-export async function offerTools(run: Run, intent: TurnIntent, strategy: string): Promise<OfferedTools> {
+export async function offerTools(run: Run, intent: TurnIntent): Promise<OfferedTools> {
   const { prepared } = run;
-  const supportsTools = shouldOfferToolsForTurn(prepared, strategy, intent.researchRequired, intent.webRequired);
+  const requests = taskRequests(run);
+  const supportsTools = needsTools(prepared, intent, requests);
   const runtimeNames = availableToolNames(run.services);
-  const chosenNames = prepared.allowedToolNames ?? routedToolNames(prepared, intent, runtimeNames);
-  const builtInNames = new Set(runtimeNames.filter((name) => chosenNames.includes(name) && suitsTurn(prepared, name)));
+  const allowedNames = prepared.allowedToolNames ?? runtimeNames;
+  const builtInNames = new Set(runtimeNames.filter((name) => allowedNames.includes(name) && suitsTurn(prepared, name)));
   if (!RETRIEVAL_TOOLS.some((name) => builtInNames.has(name))) builtInNames.delete('plan_retrieval');
 
-  const external = await externalTools(run, intent, supportsTools);
+  const external = supportsTools ? await externalTools(run, requests) : NO_EXTERNAL_TOOLS;
   if (external.tools.some(({ name }) => builtInNames.has(name))) {
     throw new ProviderRequestError('外部 MCP 工具名称与 Quillfen 内置工具冲突。', false);
   }
@@ -49,6 +49,7 @@ export async function offerTools(run: Run, intent: TurnIntent, strategy: string)
     supportsTools,
     availableTools: [...agentToolDefinitions.filter(({ name }) => builtInNames.has(name)), ...external.tools],
     builtInNames,
+    shownNames: new Set([...namesToShow(run, intent, builtInNames), ...external.tools.map(({ name }) => name)]),
     external,
     canSearch: supportsTools && (builtInNames.has('research_search') || builtInNames.has('web_search')),
     browserResearchAvailable: ['browser_open_page', 'browser_inspect_page'].every((name) =>
@@ -57,27 +58,38 @@ export async function offerTools(run: Run, intent: TurnIntent, strategy: string)
   };
 }
 
-/** The cap widens only when it would cut the tool that has to write what the user asked for. */
-function routedToolNames(prepared: PreparedTurn, intent: TurnIntent, runtimeNames: string[]): string[] {
-  const input = {
-    availableToolNames: runtimeNames,
-    prompt: intent.playbookTaskText,
-    professionalProfile: prepared.professionalProfile,
-    skillNames: prepared.skillNames,
-    hasAttachments: prepared.authorizedAttachments.length > 0,
-    hasTaskControl: hasTaskControl(prepared.task),
-    researchRequired: intent.researchRequired,
-    webRequired: intent.webRequired,
-  };
-  const { toolNames } = routeBuiltInTools(input);
-  const askedFor = routeBuiltInTools({
-    availableToolNames: runtimeNames.filter((name) => WRITING_TOOLS.includes(name)),
-    prompt: input.prompt,
-    maxTools: WIDENED_TOOL_CAP,
-  });
-  if (askedFor.toolNames.every((name) => toolNames.includes(name))) return toolNames;
-  const widened = routeBuiltInTools({ ...input, maxTools: WIDENED_TOOL_CAP });
-  return distinct([...askedFor.toolNames, ...widened.toolNames]).slice(0, WIDENED_TOOL_CAP);
+/** A fixed list is shown whole; from any other, what the task's requests call for. */
+export function namesToShow(run: Run, intent: TurnIntent, builtInNames: ReadonlySet<string>): string[] {
+  const available = [...builtInNames];
+  if (run.prepared.allowedToolNames) return available;
+  const demanded = [
+    ...(intent.academicPersonSubject ? ['investigate_academic_person'] : []),
+    ...(hasTaskControl(run.prepared.task) ? ['inspect_task_plan', 'update_task_plan'] : []),
+  ];
+  return chooseTools({ available, demanded, requests: taskRequests(run) });
+}
+
+/** Being shown is no permission: what a refused plan or call names has its parameters in the next round too. */
+export function showNamedTools({ availableTools, shownNames }: OfferedTools, reply: RoundReply): void {
+  const texts = reply.toolCalls.map((call) => (call.name === 'plan_execution' ? call.arguments : call.name));
+  if (reply.textToolProtocolRejection) texts.push(reply.textToolAssistantText ?? reply.draft);
+  for (const { name } of availableTools) if (texts.some((text) => text.includes(name))) shownNames.add(name);
+}
+
+/** All that was asked for in the task, the newest first: each request with its attachments, then goal and plan. */
+function taskRequests({ prepared: { task }, steeringPrompts }: Run): string[] {
+  const messages = task.messages
+    .filter(({ role }) => role === 'user')
+    .map(({ content, attachments = [] }) => [content, ...attachments.map(({ name }) => name)].join('\n'));
+  const control = [task.goal?.objective, ...(task.plan?.steps ?? []).map(({ title }) => title)].filter(Boolean);
+  return [...[...messages, ...steeringPrompts].toReversed(), control.join('\n')].filter(Boolean);
+}
+
+/** A question that gets no tools is a dead end, while one that gets them for nothing is answered all the same. */
+function needsTools(prepared: PreparedTurn, intent: TurnIntent, requests: string[]): boolean {
+  const { task, authorizedAttachments, allowedToolNames } = prepared;
+  if (allowedToolNames?.length || authorizedAttachments.length > 0 || hasTaskControl(task)) return true;
+  return intent.webRequired || intent.researchRequired || !requests.every(isSmallTalk);
 }
 
 function suitsTurn({ interactionMode, autonomyMode, localVision, task }: PreparedTurn, name: string): boolean {
@@ -93,13 +105,11 @@ function suitsTurn({ interactionMode, autonomyMode, localVision, task }: Prepare
   return (preconditions[name] ?? true) && toolAllowedByAutonomy(autonomyMode, name);
 }
 
-async function externalTools(
-  { prepared, services }: Run,
-  intent: TurnIntent,
-  supportsTools: boolean,
-): Promise<ExternalToolSet> {
+const NO_EXTERNAL_TOOLS: ExternalToolSet = { tools: [], instructions: '', metadata: {} };
+
+async function externalTools({ prepared, services }: Run, requests: string[]): Promise<ExternalToolSet> {
   const isConfined = prepared.allowedToolNames !== undefined && prepared.interactionMode !== 'plan';
-  if (!supportsTools || isConfined || !services.listExternalTools) return { tools: [], instructions: '', metadata: {} };
+  if (isConfined || !services.listExternalTools) return NO_EXTERNAL_TOOLS;
   const listed = await services.listExternalTools();
-  return { ...listed, tools: routeExternalTools(listed.tools, intent.playbookTaskText, MAX_EXTERNAL_TOOLS) };
+  return { ...listed, tools: chooseExternalTools(listed, requests) };
 }

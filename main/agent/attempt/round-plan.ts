@@ -14,6 +14,7 @@ const ANSWER_NOW =
 
 export function planRound(attempt: Attempt, number: number): Round {
   const { blockedToolNames } = attempt.recovery;
+  const { availableTools, shownNames } = attempt.tools;
   const forcedBecause = reasonToForceAnswer(attempt, number);
   const runtime = [
     forcedBecause ? `${forcedBecause}${ANSWER_NOW}` : convergenceInstruction(number),
@@ -32,7 +33,9 @@ export function planRound(attempt: Attempt, number: number): Round {
     number,
     forceFinalAnswer: forcedBecause !== undefined,
     instructions: blocks.join('\n\n'),
-    tools: forcedBecause ? undefined : attempt.tools.availableTools.filter(({ name }) => !blockedToolNames.has(name)),
+    tools: forcedBecause
+      ? undefined
+      : availableTools.filter(({ name }) => shownNames.has(name) && !blockedToolNames.has(name)),
   };
 }
 

@@ -3,22 +3,20 @@
 import type { PreparedTurn } from '../../../contracts/run.ts';
 import {
   academicPersonSearchSubject,
+  asksAboutScholar,
   isAcademicPersonCountFollowUp,
-  shouldRetrieveWeb,
   shouldVerifyAcademicPerson,
-} from '../../guards/grounding.ts';
-import { shouldRetrieveResearch } from '../../research/turn-decisions.ts';
-import { playbookTaskText } from '../recovery/tool-recovery.ts';
+} from '../../guards/academic-person.ts';
+import { shouldRetrieveResearch, shouldRetrieveWeb } from '../../research/turn-decisions.ts';
 
 const CURRENT_DOCUMENT = /(?:最新|较新|现行).{0,30}(?:文件|政策|通知|指导意见)/;
-const RECORD_COUNT = /(\d{1,4})\s*[篇条项份]/g;
+/** Ten recommendations or three copies are no records. */
+const RECORD_COUNT = /(\d{1,4})\s*(?:篇|[条项份](?=[^,。;!?\d]{0,12}(?:文献|论文|题录|记录|资料|研究)))/g;
 const MAX_TARGET_COUNT = 1_000;
 
 export interface TurnIntent {
   /** All user messages as the model sees them, then the prompt. */
   userTaskContext: string;
-  /** Title, prompt, goal and plan steps: the text by which tools and lessons are chosen. */
-  playbookTaskText: string;
   researchRequired: boolean;
   webRequired: boolean;
   /** The conversation asks for the latest or the valid version of an official document. */
@@ -33,19 +31,20 @@ export function readTurnIntent(prepared: PreparedTurn): TurnIntent {
   const { prompt } = prepared;
   const userTexts = [...prepared.history.filter(({ role }) => role === 'user').map(({ content }) => content), prompt];
   const userTaskContext = userTexts.join('\n');
+  const academicPersonSubject = personSubject(prompt, userTexts);
   return {
     userTaskContext,
-    playbookTaskText: playbookTaskText(prepared),
     researchRequired: shouldRetrieveResearch(prompt, prepared.attachments.length > 0),
-    webRequired: shouldRetrieveWeb(prompt),
+    webRequired: academicPersonSubject !== '' || shouldRetrieveWeb(prompt),
     asksForCurrentDocument: CURRENT_DOCUMENT.test(userTaskContext),
-    academicPersonSubject: personSubject(prompt, userTexts),
+    academicPersonSubject,
     requestedTarget: promptTargetCount(prompt),
   };
 }
 
 function personSubject(prompt: string, userTexts: string[]): string {
-  if (!shouldVerifyAcademicPerson(prompt) && !isAcademicPersonCountFollowUp(prompt)) return '';
+  const asksAboutPerson = [shouldVerifyAcademicPerson, asksAboutScholar, isAcademicPersonCountFollowUp];
+  if (!asksAboutPerson.some((asks) => asks(prompt))) return '';
   for (const text of userTexts.toReversed()) {
     const subject = academicPersonSearchSubject(text);
     if (subject) return subject;

@@ -4,8 +4,9 @@ import type { PreparedTurn } from '../../../contracts/run.ts';
 import { GENERAL_PROFILE } from '../../../contracts/settings.ts';
 import { cognitiveStrategyInstruction } from '../../guards/cognitive-control.ts';
 import { taskExecutionContractInstruction } from '../../guards/task-contract.ts';
+import { describeByPack } from '../../tools/tool-choice.ts';
 import type { AttemptSetup } from '../attempt/attempt.ts';
-import { hasTaskControl } from '../attempt/offered-tools.ts';
+import { hasTaskControl, type OfferedTools } from '../attempt/offered-tools.ts';
 import { isSingleDocumentTurn } from '../attempt/turn-intent.ts';
 import * as texts from './fixed-blocks.ts';
 import { taskControlInstructions } from './task-control-instructions.ts';
@@ -30,6 +31,7 @@ export function additionalInstructions(prepared: PreparedTurn, sources: Instruct
     retrievalRoutingBlock(sources),
     isSingleDocumentTurn(intent) && tools.canSearch && texts.SINGLE_DOCUMENT_BLOCK,
     cognitiveControlBlock(cognitiveControl.requiresExecutionPlan),
+    tools.supportsTools && hiddenToolsBlock(tools),
     personOrBrowserBlock(intent.academicPersonSubject, tools.browserResearchAvailable),
     texts.CONFIDENCE_BLOCK,
     attachmentBlock(prepared.authorizedAttachments.length),
@@ -53,6 +55,12 @@ function retrievalRoutingBlock({ intent, tools }: InstructionSources): string {
 function cognitiveControlBlock(requiresExecutionPlan: boolean): string {
   const planRule = requiresExecutionPlan ? texts.EXECUTION_PLAN_REQUIRED_RULE : texts.EXECUTION_PLAN_OPTIONAL_RULE;
   return `${texts.RETRIEVAL_CONTROL_RULES}${planRule}${texts.EXECUTION_CONTROL_RULES}`;
+}
+
+/** What a turn may use but isn't shown stays within its reach. */
+function hiddenToolsBlock({ builtInNames, shownNames }: OfferedTools): string {
+  const hidden = describeByPack([...builtInNames].filter((name) => !shownNames.has(name)));
+  return hidden && `${texts.HIDDEN_TOOLS_RULE}${hidden}。`;
 }
 
 function personOrBrowserBlock(subject: string, hasBrowser: boolean): string {

@@ -72,13 +72,23 @@ export const RETRIEVAL_CONTROL_RULES = [
   '系统检索以及因果、效应、机制、比较、风险和推荐类问题，必须规划并成功执行 challenge 查询，主动寻找反证、零效应、复现失败、适用限制或替代解释；多条支持性查询或多个智能体意见一致，都不算自我纠错。',
 ].join('');
 
+/** What the gates will ask, said before the first call. */
+const PLAN_BEFORE_READING = '先定计划，可撤销的写入随后直接执行；读取之后才定计划，每次写入都要用户批准。';
+
 export const EXECUTION_PLAN_REQUIRED_RULE = [
   '本轮复杂度达到执行计划门槛：任何项目写入、命令或代码、外部 MCP 调用、协作委派之前，都必须先调用 plan_execution，',
   '声明精确的工具名、可观察的预期、可由机器判定的 resultAssertions、验证方式和成功标准；终端命令须断言 code=0，写入须固定目标路径。',
+  PLAN_BEFORE_READING,
 ].join('');
 
-export const EXECUTION_PLAN_OPTIONAL_RULE =
-  '本轮未强制增加执行计划工具开销；但如果任务在执行中变得复杂，或包含多个高风险动作，仍应先调用 plan_execution。';
+export const EXECUTION_PLAN_OPTIONAL_RULE = [
+  '只读取和回答，或者不读取资料就直接写成文件，都不需要执行计划。',
+  '既要读取项目文件、附件或网页，又要写入文件、运行命令或代码时，先调用 plan_execution 写明要写入和运行的动作，再开始读取；两者可以在同一次回复中依次调用。',
+  PLAN_BEFORE_READING,
+].join('');
+
+export const HIDDEN_TOOLS_RULE =
+  '以下内置工具本轮也可用，只是尚未列出参数。需要时把工具名写进 plan_execution 的动作，只读工具可直接按名称调用，下一步便会列出参数：';
 
 export const EXECUTION_CONTROL_RULES = [
   '无论任务多简单，凡未声明只读的外部 MCP 操作都必须先调用 plan_execution；宿主会在发送前校验输入 schema，并在返回时校验 outputSchema、structuredContent、isError 和明确的失败状态。',

@@ -13,7 +13,7 @@ export interface McpListedTool {
   outputContract: McpSchemaContract;
 }
 
-/** The most that one server may list, and the most that one run is handed. */
+/** The most that one server may list. */
 export const MAX_TOOLS = 96;
 export const MAX_INSTRUCTIONS_CHARS = 12_000;
 const MAX_DYNAMIC_NAME_CHARS = 64;

@@ -47,14 +47,15 @@ test('no order of a server reaches the model, and one broken schema spoils only 
   expect(Object.keys((await registry.agentTools({ readOnlyOnly: true })).metadata)).toEqual([callOf(id, 'look').name]);
 });
 
-test('a clash of names, or too many tools in all, fails the listing until a list narrows it', async () => {
+test('a clash of names fails the listing until a list narrows it; the number of tools never does', async () => {
   const { registry, id } = await connected('allow', { tools: [{ name: 'a b' }, { name: 'a.b' }] });
   await expect(registry.agentTools()).rejects.toThrow('MCP 工具名称冲突：实验室/a b 与 实验室/a.b 均映射为');
   await registry.save({ id, enabledTools: ['a b'] });
   await registry.save(
     scriptedServer('多', { tools: Array.from({ length: 96 }, (_, n) => ({ ...readTool, name: `t${n}` })) }),
   );
-  await expect(registry.agentTools()).rejects.toThrow('已启用 MCP 工具共 97 项');
+  const { tools, metadata } = await registry.agentTools();
+  expect([tools.length, metadata[tools.at(-1)?.name ?? '']?.server]).toEqual([97, '多']);
   expect((await registry.agentTools({ readOnlyOnly: true })).tools).toHaveLength(96);
 });
 

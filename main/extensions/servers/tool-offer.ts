@@ -11,7 +11,6 @@ import {
   filteredTools,
   isReadOnlyTool,
   MAX_INSTRUCTIONS_CHARS,
-  MAX_TOOLS,
   type McpListedTool,
 } from './listed-tool.ts';
 import type { McpServerConfig } from './server-config.ts';
@@ -89,15 +88,13 @@ export async function offerTools(servers: ConnectedServer[], readOnlyOnly: boole
       .map((tool) => ({ server: config.name, tool })),
   );
   refuseNameClashes(offered);
-  if (offered.length > MAX_TOOLS) {
-    throw new Error(`已启用 MCP 工具共 ${offered.length} 项，超过 ${MAX_TOOLS} 项上限；请使用工具白名单收窄范围。`);
-  }
   const instructions = servers.flatMap(boundaryBlock).join('\n\n').slice(0, MAX_INSTRUCTIONS_CHARS);
   const set: ExternalToolSet = { tools: [], instructions, metadata: {} };
   for (const owned of offered) {
-    const { tool } = owned;
+    const { server, tool } = owned;
     set.tools.push(await definitionOf(owned));
     set.metadata[tool.dynamicName] = {
+      server,
       readOnly: isReadOnlyTool(tool),
       destructive: tool.annotations.destructiveHint,
       ...contractStates(tool),

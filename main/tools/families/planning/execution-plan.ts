@@ -92,7 +92,7 @@ const actionSchema = objectSchema(
     expectedOutcome: text('可观察、可被证伪的预期效果'),
     resultAssertions: list(
       assertionSchema,
-      '由宿主直接核验的结果契约：终端命令必须精确断言 code=0，工作区写入必须固定 change-path 或 artifact-path',
+      '由宿主直接核验的结果契约：终端命令断言 json-equals code=0，统计分析断言 json-equals status=completed，工作区写入固定 change-path 或 artifact-path',
       { minItems: 1, maxItems: 8 },
     ),
     verification: text('验证方式：回读、测试、构建、渲染、原始证据或专用工具'),
@@ -103,7 +103,7 @@ const actionSchema = objectSchema(
 export const planExecution = defineTool({
   name: 'plan_execution',
   description:
-    '用于高复杂度任务：在写入文件、运行命令或代码、调用外部 MCP 工具或委派之前，依据完整上下文把目标、硬约束、每个动作的预期效果、机器可判定的结果断言、验证方式和完成标准固定为执行计划。之后每个有副作用的工具都必须原样出现在某个动作的 tool 中；宿主会在副作用发生前核对目标路径，执行后逐条审计结果断言，任一断言失败都会使计划失效。本工具只校验并返回计划，不执行任何外部动作。',
+    '在写入文件、运行命令或代码、调用外部 MCP 工具或委派之前，依据完整上下文把目标、硬约束、每个动作的预期效果、机器可判定的结果断言、验证方式和完成标准固定为执行计划。之后每个有副作用的工具都必须原样出现在某个动作的 tool 中；宿主会在副作用发生前核对目标路径，执行后逐条审计结果断言，任一断言失败都会使计划失效。本工具只校验并返回计划，不执行任何外部动作。',
   parameters: objectSchema(
     {
       objective: text('依据完整对话和持久目标形成的独立、具体的目标'),

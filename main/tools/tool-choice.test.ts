@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import { BUILT_IN_TOOL_NAMES } from './tool-names.ts';
+import { chooseTools, describeByPack } from './tool-choice.ts';
+import { STANDARD_TOOLS, TOOL_PACKS } from './tool-packs.ts';
+
+const choose = (requests: string[], { available = BUILT_IN_TOOL_NAMES as readonly string[] } = {}) =>
+  chooseTools({ available, demanded: [], requests });
+const added = (...requests: string[]) =>
+  choose(requests).filter((name) => !STANDARD_TOOLS.some((tool) => tool === name));
+
+test('every tool is in the standard set or in one pack, except the question card of plan mode', () => {
+  const names = [...STANDARD_TOOLS, ...TOOL_PACKS.flatMap(({ tools }) => tools), 'request_user_input'];
+  expect(names.toSorted()).toEqual([...BUILT_IN_TOOL_NAMES].toSorted());
+});
+
+test.each([
+  ['an academic explanation of the latest scripture', []],
+  ['看看 ｘｚｑ.SHP', ['矢量数据']],
+  ['compute the slope', ['栅格数据']],
+  ['这块地该上多少肥', ['养分平衡']],
+  ['有没有报错', ['代码与 Git']],
+])('%j opens %j', (request, titles) => {
+  const opened = TOOL_PACKS.filter(({ title }) => titles.includes(title));
+  expect(added(request)).toEqual(opened.flatMap(({ tools }) => tools));
+});
+
+test('a full list keeps the standard set, and of the packs those that the newest request speaks of most', () => {
+  const earlier = '每周提醒我打开网站，分头检查代码、施肥计划和试验汇报';
+  const newest = '把地块图层叠加到高程上';
+  const names = choose([newest, earlier]);
+  expect(names).toHaveLength(32);
+  expect(names.slice(0, STANDARD_TOOLS.length)).toEqual(STANDARD_TOOLS);
+  expect(names.slice(21, 31)).toEqual([...(TOOL_PACKS[0]?.tools ?? []), ...(TOOL_PACKS[1]?.tools ?? [])]);
+});
+
+test('a named tool is added, and an unavailable one never is', () => {
+  expect(added('用 reproject_geojson')[0]).toBe('reproject_geojson');
+  const available = BUILT_IN_TOOL_NAMES.filter((name) => !name.startsWith('browser_'));
+  expect(choose(['打开网站，调用 browser_click'], { available })).toHaveLength(STANDARD_TOOLS.length);
+});
+
+test('hidden tools are named pack by pack', () => {
+  expect(describeByPack(['ocr_document', 'buffer_geojson', 'analyze_geojson'])).toBe(
+    '矢量数据：analyze_geojson、buffer_geojson；图片文字识别：ocr_document',
+  );
+});

@@ -1,0 +1,40 @@
+// Which built-in tools a turn is shown. Words only ever add tools, and whatever isn't shown is named to the model.
+
+import { distinct } from '../../contracts/values.ts';
+import { STANDARD_TOOLS, TOOL_PACKS } from './tool-packs.ts';
+
+const MAX_SHOWN_TOOLS = 32;
+
+interface ToolNeeds {
+  /** The tools that the turn may use. */
+  available: readonly string[];
+  /** What instructions or audits of the turn ask for by name. */
+  demanded: readonly string[];
+  /** Everything that was asked for in the task, the newest first: what one request opened stays open for the next. */
+  requests: readonly string[];
+}
+
+/** The first to go when there are too many are those that only the oldest requests speak of. */
+export function chooseTools({ available, demanded, requests }: ToolNeeds): string[] {
+  const asked = requests.flatMap((request) => toolsFor(request, available));
+  return distinct([...demanded, ...STANDARD_TOOLS, ...asked])
+    .filter((name) => available.includes(name))
+    .slice(0, MAX_SHOWN_TOOLS);
+}
+
+/** Those that the request names, then those of its packs: the one that it speaks of most in front. */
+function toolsFor(request: string, available: readonly string[]): string[] {
+  const text = request.normalize('NFKC').toLowerCase();
+  const packs = TOOL_PACKS.map(({ tools, signs }) => ({ tools, weight: text.match(signs)?.length ?? 0 }))
+    .filter(({ weight }) => weight > 0)
+    .sort((first, second) => second.weight - first.weight);
+  return [...available.filter((name) => text.includes(name)), ...packs.flatMap(({ tools }) => tools)];
+}
+
+/** The given tools as the model reads them, pack by pack. */
+export function describeByPack(names: readonly string[]): string {
+  return TOOL_PACKS.map(({ title, tools }) => ({ title, listed: tools.filter((name) => names.includes(name)) }))
+    .filter(({ listed }) => listed.length > 0)
+    .map(({ title, listed }) => `${title}：${listed.join('、')}`)
+    .join('；');
+}
