@@ -28,18 +28,11 @@ import { finishInSlices, type SlicedWork } from './sliced-work.ts';
 import { identifierTokens } from './text-figures.ts';
 import { type CallRequest, parsedArguments } from './tool-records.ts';
 
-export interface RetrievalCount {
-  category: 'formal-publications' | 'theses' | 'candidates';
-  count: number;
-}
-
 /** What a document, file, command, GIS or agronomy tool returned. */
 export interface ToolEvidence extends EvidenceAnchors {
   kind: 'file' | 'command' | 'calculation';
   /** The end of a very long text. It is only searched for figures. */
   unanalysedTail: string;
-  /** The numbers that also count rounded: those that a program printed. */
-  roundableValues: number[];
 }
 
 export interface ScientificClaimEvidenceLedger {
@@ -53,7 +46,8 @@ export interface ScientificClaimEvidenceLedger {
   identifiers: Set<string>;
   readPageAnchorsByUrl: ReadPages;
   statisticalAnchors: EvidenceAnchors[];
-  retrievalCounts: RetrievalCount[];
+  /** By all searches together. */
+  returnedRecords: number;
   /** Those of the `evidenceToolCalls` that read a project file or a document. */
   projectReadCalls: number;
   toolEvidence: ToolEvidence[];
@@ -86,7 +80,7 @@ const RECORDERS = new Map<string, Recorder[]>(
   Object.entries({
     research_search: fromOutside(recordSearch),
     research_search_batch: fromOutside(recordSearch),
-    investigate_academic_person: fromOutside(recordSearch, recordPersonCounts, recordWebRecords),
+    investigate_academic_person: fromOutside(recordSearch, recordWebRecords),
     web_search: fromOutside(recordWebRecords),
     read_web_page: fromOutside(recordPage),
     browser_open_page: BROWSER_RECORDERS,
@@ -101,6 +95,9 @@ const RECORDERS = new Map<string, Recorder[]>(
     ocr_document: [recordFile],
     run_workspace_command: [recordCommand],
     read_terminal_session: [recordCommand],
+    terminology_search: [recordOutsideResult],
+    read_git_diff: [recordOutsideResult],
+    agent_reach_query: [recordOutsideResult],
     write_workspace_file: [],
     apply_workspace_patch: [],
   }),
@@ -124,7 +121,7 @@ export function createScientificClaimEvidenceLedger(): Ledger {
     identifiers: new Set(),
     readPageAnchorsByUrl: new Map(),
     statisticalAnchors: [],
-    retrievalCounts: [],
+    returnedRecords: 0,
     projectReadCalls: 0,
     toolEvidence: [],
     recordTitles: new Map(),
@@ -133,18 +130,23 @@ export function createScientificClaimEvidenceLedger(): Ledger {
 }
 
 /** For every executed call, with the tool's own output: before the content boundary fences it. */
-export function recordScientificClaimEvidence(ledger: Ledger, call: CallRequest, execution: Execution): Promise<void> {
-  return finishInSlices(recordCall(ledger, call, execution));
+export function recordScientificClaimEvidence(
+  ledger: Ledger,
+  call: CallRequest,
+  execution: Execution,
+  isBuiltIn = true,
+): Promise<void> {
+  return finishInSlices(recordCall(ledger, call, execution, isBuiltIn));
 }
 
-function* recordCall(ledger: Ledger, call: CallRequest, execution: Execution): SlicedWork<void> {
+function* recordCall(ledger: Ledger, call: CallRequest, execution: Execution, isBuiltIn: boolean): SlicedWork<void> {
   const args = parsedArguments(call);
   // A command that failed may still have written its file.
   const authoredArgument = AUTHORED_ARGUMENTS.get(call.name);
   if (authoredArgument) recordAuthoredText(ledger.authored, textsIn(args[authoredArgument]).join('\n'));
 
-  const recorders = execution.failed ? [] : recordersOf(call.name);
-  if (recorders.length === 0) return;
+  const recorders = isBuiltIn ? recordersOf(call.name) : [recordOutsideResult];
+  if (execution.failed || recorders.length === 0) return;
   const observation = { args, output: parseJson(execution.output) ?? execution.output, execution };
   for (const record of recorders) {
     const work = record(ledger, observation);
@@ -177,28 +179,22 @@ function recordSearch(ledger: Ledger, { output }: Observation): void {
   const formal = asList(Array.isArray(output.formalRecords) ? output.formalRecords : output.records).map(asRecord);
   const verification = asRecord(output.verification);
   const countOf = (value: unknown) => (isFiniteNumber(value) ? Math.max(0, value) : 0);
-  ledger.retrievalCounts.push({ category: 'formal-publications', count: formal.length });
   ledger.completeness.push(oneOf(['complete', 'partial'], asRecord(output.completeness).status, 'unknown'));
   ledger.publisherVerified += countOf(verification.publisherVerified);
   ledger.databaseCrossChecked += countOf(verification.databaseCrossChecked);
 
   for (const record of formal)
     recordAbstract(ledger.readPageAnchorsByUrl, researchRecordAddresses(record), linesOf(record, 'title', 'abstract'));
-  for (const record of [...asList(output.candidateRecordsNotForCitation), ...asList(output.thesisRecords), ...formal])
-    recordTitle(ledger, record, researchRecordAddresses(record));
-}
-
-function recordPersonCounts(ledger: Ledger, { output }: Observation): void {
-  if (!isRecord(output)) return;
-  ledger.retrievalCounts.push(
-    { category: 'theses', count: asList(output.thesisRecords).length },
-    { category: 'candidates', count: asList(output.candidateRecordsNotForCitation).length },
-  );
+  const others = [...asList(output.candidateRecordsNotForCitation), ...asList(output.thesisRecords)];
+  ledger.returnedRecords += formal.length + others.length;
+  for (const record of [...others, ...formal]) recordTitle(ledger, record, researchRecordAddresses(record));
 }
 
 function* recordWebRecords(ledger: Ledger, { output }: Observation): SlicedWork<void> {
   const { webRecords, records } = asRecord(output);
-  for (const record of asList(webRecords ?? records)) {
+  const found = asList(webRecords ?? records);
+  ledger.returnedRecords += found.length;
+  for (const record of found) {
     const addresses = webRecordAddresses(record);
     const page = asRecord(asRecord(record).page);
     recordTitle(ledger, record, addresses);
@@ -243,6 +239,11 @@ function* recordCommand(ledger: Ledger, { output }: Observation): SlicedWork<voi
   yield* recordToolText(ledger, 'command', printed);
 }
 
+/** What an outside tool measured or looked up counts like what a command printed. */
+function* recordOutsideResult(ledger: Ledger, { output }: Observation): SlicedWork<void> {
+  yield* recordToolText(ledger, 'command', outputText(output));
+}
+
 function* recordCalculation(ledger: Ledger, { output }: Observation): SlicedWork<void> {
   yield* recordToolText(ledger, 'calculation', outputText(output));
 }
@@ -258,8 +259,7 @@ function* recordToolText(ledger: Ledger, kind: ToolEvidence['kind'], returned: s
   const head = text.slice(0, MAX_ANALYSED_LENGTH) + (/^[\d.]{0,32}/.exec(text.slice(MAX_ANALYSED_LENGTH))?.[0] ?? '');
   collectEvidence(ledger, { output: text });
   const anchors = yield* documentAnchors(withTablePValues(head));
-  const roundableValues = kind === 'file' ? [] : [...anchors.numbers].map(Number);
-  ledger.toolEvidence.push({ ...anchors, kind, unanalysedTail: text.slice(head.length), roundableValues });
+  ledger.toolEvidence.push({ ...anchors, kind, unanalysedTail: text.slice(head.length) });
 }
 
 function pageEvidenceText(page: unknown): string {

@@ -1,14 +1,25 @@
 // Which of an attempt's evidence is about a claim, and which of the claim's figures it holds.
 
 import { distinct } from '../../contracts/values.ts';
-import type { RetrievalCount, ScientificClaimEvidenceLedger, ToolEvidence } from './claim-evidence-ledger.ts';
+import type { AuditedEvidence, EvidenceSource } from './audited-evidence.ts';
+import type { ScientificClaimEvidenceLedger } from './claim-evidence-ledger.ts';
+import { type ClaimFigure, claimFigures } from './claim-figures.ts';
 import { type MatchedSource, type RelationCheck, relationAssessment, sharedFigures } from './claim-relations.ts';
-import { type Claim, claimFigures } from './claims.ts';
+import type { Claim } from './claims.ts';
 import type { Anchors, EvidenceAnchors, EvidenceSegment } from './evidence-anchors.ts';
-import { analysedPage } from './read-pages.ts';
-import { mentionsNumber, type PValueConstraint, pConstraintEntails } from './text-figures.ts';
+import { followsFrom, type HeldFigures, indexFigures, inputsAmong, statedAs } from './figure-support.ts';
+import type { SlicedWork } from './sliced-work.ts';
+import { mentionsNumber, pConstraintSupports } from './text-figures.ts';
 
 export const EVIDENCE_LABELS = { run: '统计运行', tool: '文件或工具结果', page: '已读原页' } as const;
+
+/** Some of the figures of a claim. */
+type ClaimParts = Pick<Claim, 'figures' | 'pConstraints'>;
+
+/** Those that one piece of evidence holds. */
+interface Holding extends ClaimParts {
+  source: EvidenceSource;
+}
 
 export interface ClaimSupport extends RelationCheck {
   /** One of the addresses that the claim cites, or that its paragraph cites, was read. */
@@ -17,115 +28,172 @@ export interface ClaimSupport extends RelationCheck {
   anchorMatched: boolean;
   /** The labels of the kinds of evidence that are about the claim. */
   matchedLabels: string[];
-  supportedFigures: Set<string>;
-  /** Whether the evidence that is about the claim holds a number. */
+  /** What neither the evidence nor the user gives. */
+  open: ClaimParts;
+  /** Some figure of the claim stands in the evidence. */
+  holdsFigure: boolean;
+  /** The evidence that is about the claim. */
+  sources: EvidenceSource[];
+  /** Whether what the claim cites, a run or a tool holds a number. */
   sourcesHold(canonical: string): boolean;
 }
 
 const MIN_SHARED_TERMS = 2;
-const SPEAKS_OF_THIS_RUN = /本轮|本次|当前|已核验|核验到|检出|归入|列出|返回|取得/;
-/** The first that matches decides. */
-const COUNT_CATEGORIES: [RetrievalCount['category'], RegExp][] = [
-  ['theses', /学位论文|硕士论文|博士论文/],
-  ['candidates', /候选|待核验/],
-  ['formal-publications', /论文|文章|题录|文献|成果|记录/],
-];
+const MAX_QUOTED_LENGTH = 200;
+/** A total of somebody's publications, which no search of this run has counted. */
+const STATED_PUBLICATIONS = /发表|共发/;
 
-export function claimSupport(
+/**
+ * A claim that links its source is held against that source, the runs and the tools. One that links nothing may also use
+ * each source that the answer cites, and one more page that has all that is still open. In everyday work any page will do.
+ */
+export function* claimSupport(
   claim: Claim,
-  ledger: ScientificClaimEvidenceLedger,
+  evidence: AuditedEvidence,
   userNumbers: Set<string>,
-): ClaimSupport {
-  const urls = [...claim.citedUrls, ...claim.paragraphUrls];
-  const readPages = distinct(urls.flatMap((url) => ledger.readPageAnchorsByUrl.get(url) ?? [])).map(analysedPage);
-  const pages = readPages.filter((page) => matchesTopic(claim, page));
-
-  const figures = claimFigures(claim);
-  const toolFigures = ledger.toolEvidence.map((evidence) => figuresInToolEvidence(claim, evidence));
-  const tools = ledger.toolEvidence.filter(
-    (evidence, index) =>
-      (figures.length > 0 && toolFigures[index]?.length === figures.length) || matchesTopic(claim, evidence),
+  isEveryday: boolean,
+): SlicedWork<ClaimSupport> {
+  const linked = evidence.pagesAt([...claim.citedUrls, ...claim.paragraphUrls]);
+  const linkedPages = linked.filter((page) => matchesTopic(claim, page.anchors));
+  const holdings = [...evidence.runs, ...evidence.tools, ...linkedPages].map((source) => holdingOf(claim, source));
+  holdings.push(
+    ...evidence
+      .pagesAt(claim.answerUrls)
+      .map((page) => holdingOf(claim, page))
+      .filter(holdsSomething),
   );
-  const given = new Set([
-    ...figures.filter((figure) => userNumbers.has(figure) || retrievalCountSupportsClaim(claim, figure, ledger)),
-    ...toolFigures.flat(),
-    ...pages.flatMap((page) => figuresIn(claim, page)),
-  ]);
-  const runs = ledger.statisticalAnchors.filter((run) => runIsAbout(claim, run, given));
 
-  const sources = [
-    ...pages.map((page) => matchedSource(EVIDENCE_LABELS.page, claim, page, MIN_SHARED_TERMS)),
-    ...runs.map((run) => matchedSource(EVIDENCE_LABELS.run, claim, run, 1)),
-    ...tools.map((tool) => matchedSource(EVIDENCE_LABELS.tool, claim, tool, 1)),
-  ];
+  let open = openParts(claim, evidence, userNumbers, holdings);
+  if (claim.citedUrls.length === 0 && holdsSomething(open)) {
+    const holdsAny = (figures: HeldFigures) => holdsSomething(partsHeld(open, claim, figures));
+    const pages = (yield* evidence.pagesWhere(holdsAny)).map((page) => holdingOf(claim, page));
+    holdings.push(
+      ...(isEveryday
+        ? pages
+        : pages.filter((page) => holdsAll(page, open) && matchesTopic(claim, page.source.anchors)).slice(0, 1)),
+    );
+    open = openParts(claim, evidence, userNumbers, holdings);
+  }
+
+  const about = holdings.filter((holding) => isAbout(claim, holding)).map(({ source }) => source);
   // An attached paper is the source behind its own DOI.
-  const citesDocument = tools.some((tool) => claim.identifiers.some((doi) => tool.identifiers.has(doi)));
+  const citesDocument = about.some(
+    ({ kind, anchors }) => kind === 'tool' && claim.identifiers.some((doi) => anchors.identifiers.has(doi)),
+  );
+  // Everyday work is only kept from reversing a page that it cites.
+  const speaking = isEveryday ? about.filter(({ kind }) => kind === 'page') : about;
   return {
-    ...relationAssessment(claim, sources),
-    hasReadCitation: readPages.length > 0,
-    anchorMatched: pages.length > 0 || citesDocument,
-    matchedLabels: Object.values(EVIDENCE_LABELS).filter((label) => sources.some((source) => source.label === label)),
-    supportedFigures: new Set([...given, ...runs.flatMap((run) => figuresIn(claim, run))]),
-    sourcesHold: (canonical) => [...pages, ...runs, ...tools].some(({ numbers }) => numbers.has(canonical)),
+    ...relationAssessment(
+      claim,
+      speaking.map((source) => matchedSource(claim, source)),
+    ),
+    hasReadCitation: linked.length > 0,
+    anchorMatched: linkedPages.length > 0 || citesDocument,
+    matchedLabels: distinct(about.map(({ kind }) => EVIDENCE_LABELS[kind])),
+    open,
+    holdsFigure: holdings.some(holdsSomething),
+    sources: about,
+    sourcesHold: (canonical) =>
+      about.some(({ kind, anchors }) => kind !== 'page' && anchors.numbers.has(canonical)) ||
+      linkedPages.some(({ anchors }) => anchors.numbers.has(canonical)),
   };
 }
 
-/** A p-value counts only where one of the evidence entails it, never as a plain number. */
-export function figuresIn(claim: Claim, evidence: Anchors): string[] {
-  return claimFigures({
-    ...claim,
-    numbers: claim.numbers.filter(({ canonical }) => evidence.numbers.has(canonical)),
-    pConstraints: claim.pConstraints.filter((own) =>
-      evidence.pConstraints.some((held) => pConstraintEntails(held, own)),
-    ),
-  });
+/** The line with figures that has most in common with a claim: what it quotes, what it is about, or a p-value. */
+export function* closestLine(claim: Claim, { sources }: ClaimSupport): SlicedWork<string> {
+  let closest = '';
+  let most = 0;
+  for (const { anchors, figures } of sources) {
+    yield;
+    const wordings = wordingsIn(claim, figures);
+    for (const segment of anchors.segments) {
+      if (segment.origin !== 'evidence' || !/\d/.test(segment.text)) continue;
+      const quoted = sharedFigures(claim, segment, wordings);
+      const shared = [...claim.terms].filter((term) => segment.terms.has(term)).length;
+      const score = 2 * quoted + shared + (claim.is.statistical && segment.pConstraints.length > 0 ? 1 : 0);
+      if (score > most) [closest, most] = [segment.text, score];
+    }
+  }
+  return closest.slice(0, MAX_QUOTED_LENGTH);
 }
 
-/** Whether any evidence of the attempt holds a number, whatever it is about. */
-export function ledgerHoldsNumber(ledger: ScientificClaimEvidenceLedger, canonical: string, decimals: number): boolean {
+/** Whether any evidence of the attempt holds a figure, whatever it is about. */
+export function ledgerHoldsFigure(ledger: ScientificClaimEvidenceLedger, written: string): boolean {
   const pages = distinct(ledger.readPageAnchorsByUrl.values());
+  const evidence = [...ledger.statisticalAnchors, ...ledger.toolEvidence, ...pages].map(indexFigures);
+  const unanalysed = [
+    ...ledger.toolEvidence.map(({ unanalysedTail }) => unanalysedTail),
+    ...pages.flatMap(({ pendingTexts }) => pendingTexts),
+  ];
+  return claimFigures(written).some(
+    (figure) =>
+      evidence.some((held) => statedAs(figure, held).length > 0) ||
+      unanalysed.some((text) => mentionsNumber(text, figure.canonical)),
+  );
+}
+
+function holdingOf(claim: Claim, source: EvidenceSource): Holding {
+  return { source, ...partsHeld(claim, claim, source.figures, source.unanalysedTail) };
+}
+
+/** Those of some figures of a claim that a piece of evidence states, or that follow from what it states. */
+function partsHeld(parts: ClaimParts, claim: Claim, held: HeldFigures, unanalysedTail = ''): ClaimParts {
+  let inputs: number[][] | undefined;
+  const follows = (figure: ClaimFigure) => {
+    inputs ??= claim.numbersBeside().map((group) => inputsAmong(group, held));
+    return [...held.changes, ...inputs].some((group) => followsFrom(figure, group));
+  };
+  return {
+    figures: parts.figures.filter(
+      (figure) =>
+        statedAs(figure, held).length > 0 || mentionsNumber(unanalysedTail, figure.canonical) || follows(figure),
+    ),
+    pConstraints: parts.pConstraints.filter((own) =>
+      held.pConstraints.some((found) => pConstraintSupports(found, own)),
+    ),
+  };
+}
+
+/** What neither the evidence nor the user gives. */
+function openParts(
+  claim: Claim,
+  { returnedRecords }: AuditedEvidence,
+  userNumbers: Set<string>,
+  holdings: Holding[],
+): ClaimParts {
+  const isCounted = ({ kind, value }: ClaimFigure) =>
+    kind === 'records' && value <= returnedRecords && !STATED_PUBLICATIONS.test(claim.prose);
+  return {
+    figures: claim.figures.filter(
+      (figure) =>
+        !userNumbers.has(figure.canonical) &&
+        !isCounted(figure) &&
+        !holdings.some(({ figures }) => figures.includes(figure)),
+    ),
+    pConstraints: claim.pConstraints.filter(
+      (own) => !userNumbers.has(`${own.value}`) && !holdings.some(({ pConstraints }) => pConstraints.includes(own)),
+    ),
+  };
+}
+
+function holdsSomething({ figures, pConstraints }: ClaimParts): boolean {
+  return figures.length + pConstraints.length > 0;
+}
+
+function holdsAll(holding: ClaimParts, { figures, pConstraints }: ClaimParts): boolean {
   return (
-    [...ledger.statisticalAnchors, ...pages].some(({ numbers }) => numbers.has(canonical)) ||
-    ledger.toolEvidence.some((evidence) => toolHoldsNumber(evidence, canonical, decimals)) ||
-    pages.some(({ pendingTexts }) => pendingTexts.some((text) => mentionsNumber(text, canonical)))
+    figures.every((figure) => holding.figures.includes(figure)) &&
+    pConstraints.every((constraint) => holding.pConstraints.includes(constraint))
   );
 }
 
-function figuresInToolEvidence(claim: Claim, evidence: ToolEvidence): string[] {
-  const numbers = claim.numbers.filter(({ canonical, decimals }) => toolHoldsNumber(evidence, canonical, decimals));
-  const pConstraints = evidence.kind === 'file' ? [] : roundedPValues(claim, evidence);
-  return distinct([...figuresIn(claim, evidence), ...claimFigures({ ...claim, numbers, pConstraints })]);
-}
-
-/** Those of the claim's exact p-values that are one of the evidence's with fewer digits. */
-function roundedPValues(claim: Claim, evidence: Anchors): PValueConstraint[] {
-  return claim.pConstraints.filter(({ comparator, value }) => {
-    const decimals = /^0\.(\d+)$/.exec(`${value}`)?.[1]?.length;
-    if (comparator !== '=' || decimals === undefined) return false;
-    return evidence.pConstraints.some((held) => held.comparator === '=' && roundsTo(held.value, value, decimals));
-  });
-}
-
-/** A program prints more digits than an answer repeats; a document is quoted as it stands. */
-function toolHoldsNumber(evidence: ToolEvidence, canonical: string, decimals: number): boolean {
-  if (evidence.numbers.has(canonical) || mentionsNumber(evidence.unanalysedTail, canonical)) return true;
-  // A balance of -12.44 is reported as a deficit of 12.4.
-  const shown = Number(canonical);
-  return evidence.roundableValues.some((value) => roundsTo(shown < 0 ? value : Math.abs(value), shown, decimals));
-}
-
-function roundsTo(value: number, shown: number, decimals: number): boolean {
-  return Math.abs(value - shown) <= 0.5 * 10 ** -decimals * (1 + 1e-9);
-}
-
-/** The figures that nothing else explains must all come from this one run. */
-function runIsAbout(claim: Claim, run: EvidenceAnchors, given: Set<string>): boolean {
-  const held = figuresIn(claim, run);
-  if (!claimFigures(claim).every((figure) => given.has(figure) || held.includes(figure))) return false;
-  const quotesItsPValue = claim.pConstraints.some(
-    ({ comparator, value }) => comparator === '=' && held.includes(`${value}`),
-  );
-  return quotesItsPValue || matchesTopic(claim, run);
+/** A page is asked for only where it may speak. */
+function isAbout(claim: Claim, { source, ...held }: Holding): boolean {
+  const { kind, anchors } = source;
+  if (kind === 'page' || matchesTopic(claim, anchors)) return true;
+  // "两者差异不显著。" is said of the run that was just made, whatever language its output speaks.
+  if (kind === 'run') return holdsSomething(held) || (claim.is.statistical && claim.citedUrls.length === 0);
+  return holdsSomething(held) && holdsAll(held, claim);
 }
 
 function matchesTopic(claim: Claim, evidence: EvidenceAnchors): boolean {
@@ -138,25 +206,20 @@ function matchesTopic(claim: Claim, evidence: EvidenceAnchors): boolean {
   );
 }
 
-function matchedSource(
-  label: string,
-  claim: Claim,
-  { segments }: EvidenceAnchors,
-  minimumTerms: number,
-): MatchedSource {
-  return {
-    label,
-    segments: segments.filter((each) => each.origin === 'evidence' && segmentMatchesClaim(each, claim, minimumTerms)),
-  };
+/** How a source writes the claim's figures, by their canonical texts. */
+function wordingsIn({ figures }: Claim, held: HeldFigures): MatchedSource['wordings'] {
+  return new Map(figures.map((figure) => [figure.canonical, statedAs(figure, held)]));
 }
 
-function segmentMatchesClaim(segment: EvidenceSegment, claim: Claim, minimumTerms: number): boolean {
-  return (
+function matchedSource(claim: Claim, { kind, anchors, figures, significances }: EvidenceSource): MatchedSource {
+  const wordings = wordingsIn(claim, figures);
+  const minimumTerms = kind === 'page' ? MIN_SHARED_TERMS : 1;
+  const isAboutClaim = (segment: EvidenceSegment) =>
     claim.identifiers.some((doi) => segment.identifiers.has(doi)) ||
-    sharedFigures(claim, segment) > 0 ||
-    (segment.pConstraints.length > 0 && roundedPValues(claim, segment).length > 0) ||
-    matchesTerms(claim, segment, segment.isChinese === claim.isChinese ? minimumTerms : 1)
-  );
+    sharedFigures(claim, segment, wordings) > 0 ||
+    matchesTerms(claim, segment, segment.isChinese === claim.isChinese ? minimumTerms : 1);
+  const segments = anchors.segments.filter((segment) => segment.origin === 'evidence' && isAboutClaim(segment));
+  return { label: EVIDENCE_LABELS[kind], segments, wordings, significances };
 }
 
 function matchesTerms({ terms }: Claim, evidence: Anchors, minimum: number): boolean {
@@ -168,16 +231,7 @@ function matchesTerms({ terms }: Claim, evidence: Anchors, minimum: number): boo
 /** Two languages share few terms, so one number, Latin word or concept is enough. */
 function matchesAcrossLanguages(claim: Claim, evidence: Anchors & { isChinese: boolean }): boolean {
   return (
-    evidence.isChinese !== claim.isChinese && (matchesTerms(claim, evidence, 1) || sharedFigures(claim, evidence) > 0)
+    evidence.isChinese !== claim.isChinese &&
+    (matchesTerms(claim, evidence, 1) || claim.figures.some(({ canonical }) => evidence.numbers.has(canonical)))
   );
-}
-
-function retrievalCountSupportsClaim({ prose }: Claim, figure: string, ledger: ScientificClaimEvidenceLedger): boolean {
-  if (!SPEAKS_OF_THIS_RUN.test(prose) || !/^\d+$/.test(figure)) return false;
-  const counted = new RegExp(`([^，。；、和\\d]{0,12})(?<!\\d)${figure}\\s*[篇条]\\s*([^，。；、和]{0,12})`);
-  const [, before = '', after = ''] = counted.exec(prose) ?? [];
-  const categoryOf = (label: string) => COUNT_CATEGORIES.find(([, words]) => words.test(label))?.[0];
-  // What is counted may also stand first: "本轮检出文献 5 篇".
-  const named = categoryOf(after) ?? categoryOf(before);
-  return ledger.retrievalCounts.some(({ category, count }) => category === named && count === Number(figure));
 }

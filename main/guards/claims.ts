@@ -3,28 +3,18 @@
 import { distinct } from '../../contracts/values.ts';
 import { claimUrls, referenceList } from './citations.ts';
 import type { ScientificClaimEvidenceLedger } from './claim-evidence-ledger.ts';
+import { type ClaimFigure, claimFigures } from './claim-figures.ts';
 import { normalizeUrl } from './read-pages.ts';
 import { CAUSE_WORDS, SIGNIFICANCE_WORD, withoutRelationWords } from './relation-profile.ts';
 import { isChineseText, semanticTerms, withoutReferences } from './semantic-terms.ts';
+import { groupShownNumbers, type NumberGroup } from './shown-numbers.ts';
 import { isClaimSegment, type Sentence, splitSentences } from './sentences.ts';
-import {
-  canonicalNumber,
-  identifierTokens,
-  NUMBER_START,
-  type PValueConstraint,
-  pValueConstraints,
-} from './text-figures.ts';
-
-export interface ClaimNumber {
-  canonical: string;
-  /** The digits shown after the point. */
-  decimals: number;
-}
+import { identifierTokens, P_VALUE, type PValueConstraint, pValueConstraints } from './text-figures.ts';
 
 /** What a sentence or one of its clauses can share with the evidence. */
 export interface ClaimAnchors {
-  /** The risky numbers other than p-values. */
-  numbers: ClaimNumber[];
+  /** Its numbers with a unit or a statistic's name, without p-values. */
+  figures: ClaimFigure[];
   pConstraints: PValueConstraint[];
   /** The terms that are left without the words for a direction or a significance. */
   topicTerms: Set<string>;
@@ -41,11 +31,11 @@ export interface Claim extends ClaimAnchors {
   citedUrls: string[];
   /** For a sentence that cites nothing: what the rest of its paragraph cites. */
   paragraphUrls: string[];
+  /** For a sentence that cites nothing: what the whole answer cites. */
+  answerUrls: string[];
+  /** The numbers of the answer from which a reader sees its figures follow. */
+  numbersBeside: () => NumberGroup[];
 }
-
-const NUMBER = String.raw`${NUMBER_START}(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?`;
-const UNIT = '[%％±篇条亩倍]|[个项次](?=研究|试验|样|百分点)|h?m²|(?:kg|g|mg|t|ha|cm|mm|mol|mmol|[μµ]mol|ppm)(?![a-z])';
-const RISKY_NUMBER = new RegExp(String.raw`${NUMBER}(?=\s*(?:${UNIT}))|(?<=(?:n|r²?)\s*=\s{0,8})${NUMBER}`, 'gi');
 
 /** "并非完整清单" admits the very limit that the audit asks for. */
 const NOT_DENIED = '(?<!(?:不是|非|不代表|不等于|不构成|未覆盖|不能视为|not)\\s?(?:a |the |一份)?)';
@@ -65,15 +55,33 @@ const ASSERTION_CLASSES = {
   attributed:
     /(?:研究|论文|报告|文献|原页|来源).{0,24}(?:指出|发现|表明|报告|显示|认为|证实|证明)|according to|the (?:study|paper|report|source).{0,24}(?:find|report|show|demonstrate|conclude)/i,
   exhaustive: new RegExp(
-    `${NOT_DENIED}(?:完整清单|(?:全部|所有|唯一的?)(?:文献|论文|记录|结果)|complete list|all (?:papers|records|results))`,
+    `${NOT_DENIED}(?:完整清单|(?:全部|所有|唯一的?)(?:文献|论文|记录|结果|研究(?=[^，。；]{0,4}[都均表证]))|complete list|all (?:papers|records|results))`,
     'i',
   ),
   currentness: /最新(?:研究|文献|论文|结果)|当前所有|截至目前全部|latest (?:research|papers|results)|all current/i,
 };
 
-/** The level of an interval, and a threshold in a condition ("当 p < 0.05 时"), are chosen and not found. */
-const CHOSEN_LEVEL =
-  /(?<![\d.])9[059] ?[%％](?= ?(?:的?[置可]信区间|CI\b|confidence interval))|(?<=(?:当|若|如果|\bif|\bwhen) ?`?)p ?(?:<=?|≤) ?0\.(?:05|01|1)(?!\d)/gi;
+/** Words that claim nothing, whatever they mention. */
+const NO_CLAIMS = [
+  // The level of an interval, and a threshold in a condition ("当 p < 0.05 时"), are chosen and not found.
+  /(?<![\d.])9[059] ?[%％](?= ?(?:的?[置可]信区间|CI\b|confidence interval))|(?<=(?:当|若|如果|\bif|\bwhen) ?`?)p ?(?:<=?|≤) ?0\.(?:05|01|1)(?!\d)/gi,
+  // An open question, a condition, and the admission that a cause is not shown.
+  /(?:决定)?(?:是否|能否|会不会|是不是|有没有|能不能|如果|要是|\bwhether\b|\bif\b)[^，。；,;|]*/gi,
+  /(?:不能|无法|不足以|并不|不等于|不代表)[^，。；]{0,4}(?:证明|说明)[^，。；|]*/g,
+  // A quoted word, and what the letters beside the means stand for.
+  /[“"「](?:极?显著|不显著|证明|导致)[”"」]/g,
+  /字母(?:不同|相同|不一样)[^，。；|]*/g,
+  // A sum that is written out proves itself.
+  /(?<![\d.,])\d[\d.,]*\s*[×*÷/+−-]\s*\d[^，。；,;|（]{0,24}[=≈]\s*[\d.,]*\d/g,
+];
+/** "容易引起减产" states a risk, no cause. */
+const POSSIBLE_CAUSE = new RegExp(
+  `(?:可能|也许|或许|容易)[^，。；]{0,6}(?:${CAUSE_WORDS})|\\b(?:can|may|might|could) (?:also )?(?:cause|lead to|drive)`,
+  'gi',
+);
+/** "*p* < 0.05" is a p-value. */
+const EMPHASIS = /\*\*|(?<=\p{L})\*|\*(?=\p{L})/gu;
+const EXAMPLE = /^(?:举个例子|比如|例如|假设|假如|for example|suppose)/i;
 
 const NAMES_THE_READ_PAGE = /该页|该原页|本轮读取的页面/;
 const MIN_TITLE_LENGTH = 6;
@@ -96,6 +104,10 @@ export function* readClaims(answer: string, ledger: ScientificClaimEvidenceLedge
   const urlsByParagraph = new Map<number, string[]>();
   for (const { masked, urls } of cited.filter((sentence) => sentence.urls.length > 0))
     urlsByParagraph.set(masked.paragraph, distinct([...(urlsByParagraph.get(masked.paragraph) ?? []), ...urls]));
+  const answerUrls = distinct([...urlsByParagraph.values()].flat());
+  const numbersBeside = groupShownNumbers(
+    cited.map(({ masked }) => ({ ...masked, text: withoutReferences(masked.text, ' ') })),
+  );
 
   for (const { masked, written, urls } of cited.filter((sentence) => isClaimSegment(sentence.masked))) {
     yield {
@@ -104,30 +116,25 @@ export function* readClaims(answer: string, ledger: ScientificClaimEvidenceLedge
       identifiers: identifierTokens(written),
       citedUrls: urls,
       paragraphUrls: urls.length > 0 ? [] : (urlsByParagraph.get(masked.paragraph) ?? []),
+      answerUrls: urls.length > 0 ? [] : answerUrls,
+      numbersBeside: () => numbersBeside(masked),
     };
   }
 }
 
 export function claimAnchors(prose: string): ClaimAnchors {
-  const pConstraints = pValueConstraints(prose);
   return {
-    numbers: scientificNumbers(prose).filter(
-      ({ canonical }) => !pConstraints.some(({ value }) => `${value}` === canonical),
-    ),
-    pConstraints,
+    figures: claimFigures(prose.replace(P_VALUE, ' ')),
+    pConstraints: pValueConstraints(prose),
     topicTerms: semanticTerms(withoutRelationWords(prose)),
   };
 }
 
-/** The canonical texts of all risky numbers, p-values last. */
-export function claimFigures({ numbers, pConstraints }: ClaimAnchors): string[] {
-  return distinct([...numbers.map(({ canonical }) => canonical), ...pConstraints.map(({ value }) => `${value}`)]);
-}
-
 function readStatement({ text, tableHead = '' }: Sentence) {
-  const prose = withoutReferences(text, ' ')
+  const plain = withoutReferences(text, ' ')
     .replace(/\uFFFC+/g, ' ')
-    .replace(CHOSEN_LEVEL, ' ');
+    .replace(EMPHASIS, '');
+  const prose = NO_CLAIMS.reduce((rest, words) => rest.replace(words, ' '), EXAMPLE.test(plain) ? '' : plain);
   const anchors = claimAnchors(prose);
   const { statistical, causal, attributed, exhaustive, currentness } = ASSERTION_CLASSES;
   // A table row is about what its columns are called.
@@ -139,20 +146,12 @@ function readStatement({ text, tableHead = '' }: Sentence) {
     isChinese: isChineseText(topic),
     is: {
       statistical: statistical.test(prose) || anchors.pConstraints.length > 0,
-      causal: causal.test(prose),
+      causal: causal.test(prose.replace(POSSIBLE_CAUSE, ' ')),
       attributed: attributed.test(prose),
       exhaustive: exhaustive.test(prose),
       currentness: currentness.test(prose),
     },
   };
-}
-
-/** Numbers with a unit, a count word or a statistic's name. A year or a page number is none. */
-function scientificNumbers(prose: string): ClaimNumber[] {
-  return (prose.match(RISKY_NUMBER) ?? []).map((written) => ({
-    canonical: canonicalNumber(written),
-    decimals: written.split('.')[1]?.length ?? 0,
-  }));
 }
 
 function soleReadPage({ readPageAnchorsByUrl }: ScientificClaimEvidenceLedger): string[] {

@@ -1,6 +1,7 @@
 // A piece of evidence, reduced to what a sentence of the answer can be compared with.
 
 import { distinct } from '../../contracts/values.ts';
+import { wordedFactors } from './claim-figures.ts';
 import {
   clauseSubject,
   type ProfiledClause,
@@ -16,6 +17,7 @@ import { BILINGUAL_SCIENTIFIC_CONCEPTS, type Concept } from './scientific-concep
 import { isChineseText, MAX_SEMANTIC_TERMS, semanticTerms } from './semantic-terms.ts';
 import type { SlicedWork } from './sliced-work.ts';
 import {
+  canonicalNumber,
   distinctConstraints,
   identifierTokens,
   numericTokens,
@@ -40,19 +42,50 @@ export interface EvidenceClause extends Anchors {
 export interface EvidenceSegment extends Anchors, RelationProfile {
   /** `scope` is what the model declared an analysis to be about: it names a topic and proves nothing. */
   origin: 'evidence' | 'scope';
+  text: string;
   isChinese: boolean;
   /** Present for each dimension in which the segment's clauses differ. */
   clauses: Partial<Record<RelationDimension, EvidenceClause[]>>;
 }
 
-export interface EvidenceAnchors extends Anchors {
+/** What a text says in figures. */
+export interface StatedFigures {
+  numbers: Set<string>;
+  pConstraints: PValueConstraint[];
+  /** Those of the numbers that correlate something or test it: no share of anything. */
+  coefficients: Set<string>;
+  /** Those that say how many times as much something is. */
+  ratios: Set<string>;
+  /** The area that a figure is given for, as "20 hectare". */
+  areaRates: Set<string>;
+  /** The two figures of each "from 9.8 to 11.3", and of each line that compares two means. */
+  changes: [number, number][];
+}
+
+export interface EvidenceAnchors extends Anchors, StatedFigures {
   segments: EvidenceSegment[];
+  /** Its means carry letters, and those that share one do not differ. */
+  hasGroupLetters: boolean;
 }
 
 const MAX_EVIDENCE_SEGMENTS = 500;
 const MIN_SEGMENT_LENGTH = 4;
 /** A longer segment is data, not a sentence with clauses. */
 const MAX_CLAUSED_LENGTH = 1_000;
+/** A treatment called N180 received 180. */
+const TREATMENT_NAME = /(?<![a-z\d])[a-z]{1,3}(\d{2,4})(?![a-z\d.])/gi;
+const LEVEL = /(?:\balpha|α|显著性?水平)["']?\s*(?:[=:：为]\s*)?(0?\.\d+)/gi;
+const COEFFICIENT =
+  /(?<![a-z])(?:rho|tau|cor(?:relation)?|[ρrwtzf])(?:\([^)\n]{0,40}\))?["']?\s*(?:[=:：]\s*)?(-?0?\.\d+)/gi;
+const RATIO = /(?<![\d.])(\d+(?:\.\d+)?)(?=\s*(?:times\b|倍|-?fold\b))|(?<=\bratio[^\d\n]{0,16})(\d+\.\d+)/gi;
+/** A line like "mean A 56.9 B 52.9", no sentence and no test. */
+const TWO_MEANS = /^(?!.*\bp\b)[^.\n]*?(?<![\d.])(\d+\.\d+)(?![.\d])[^.\n]*?(?<![\d.])(\d+\.\d+)(?![.\d])[^.\n]*$/gim;
+/** "20 t/ha" or "每公顷施用 20 t": the area stands after the figure or before it. */
+const AREA_RATE =
+  /(?<![\d.])(\d+(?:\.\d+)?) ?[a-z\u4e00-\u9fff]{0,4} ?(?:\/|·|per | )(ha|hm|hectare|公顷|亩)|每(公顷|亩)[^\d，。；;\n]{0,8}(\d+(?:\.\d+)?)/gi;
+const CHANGE =
+  /(?:\bfrom|[由从])[^\d。；;\n]{0,12}(\d+(?:\.\d+)?)[^\d。；;\n]{0,24}?(?:\bto|[至到])[^\d。；;\n]{0,6}(\d+(?:\.\d+)?)/gi;
+const GROUP_LETTERS = /\d[\s,|"']+[a-f]{1,3}["'|]?\s*$/gm;
 const SEGMENT_BREAK = /(?<=[。！？!?；;])|(?<=\.)\s|[\r\n]/;
 
 export function evidenceAnchors(
@@ -77,6 +110,11 @@ export function* documentAnchors(text: string): SlicedWork<EvidenceAnchors> {
 export function mergeEvidenceAnchors(target: EvidenceAnchors, source: EvidenceAnchors): void {
   for (const number of source.numbers) target.numbers.add(number);
   for (const identifier of source.identifiers) target.identifiers.add(identifier);
+  for (const coefficient of source.coefficients) target.coefficients.add(coefficient);
+  for (const ratio of source.ratios) target.ratios.add(ratio);
+  for (const rate of source.areaRates) target.areaRates.add(rate);
+  target.changes.push(...source.changes);
+  target.hasGroupLetters ||= source.hasGroupLetters;
   target.pConstraints = distinctConstraints([...target.pConstraints, ...source.pConstraints]);
   mergeTopic(target, source);
 }
@@ -100,7 +138,7 @@ function statesRelation(text: string): boolean {
 
 function* analysed(text: string, texts: string[], origin: EvidenceSegment['origin']): SlicedWork<EvidenceAnchors> {
   yield;
-  const whole = anchorsOf(text, BILINGUAL_SCIENTIFIC_CONCEPTS);
+  const whole = { identifiers: new Set(identifierTokens(text)), terms: semanticTerms(text) };
   const concepts = BILINGUAL_SCIENTIFIC_CONCEPTS.filter(({ tag }) => whole.terms.has(tag));
   const segments: EvidenceSegment[] = [];
   for (const segment of texts) {
@@ -108,13 +146,46 @@ function* analysed(text: string, texts: string[], origin: EvidenceSegment['origi
     const plain = withPlainDirections(segment);
     segments.push({
       origin,
+      text: segment,
       ...anchorsOf(segment, concepts),
       ...relationProfile(plain),
       isChinese: isChineseText(segment),
       clauses: differingClauses(plain, concepts),
     });
   }
-  return { ...whole, segments };
+  yield;
+  return {
+    ...whole,
+    ...(yield* statedFigures(text)),
+    segments,
+    hasGroupLetters: (text.match(GROUP_LETTERS) ?? []).length > 1,
+  };
+}
+
+export function* statedFigures(text: string): SlicedWork<StatedFigures> {
+  const numbers = new Set([...numericTokens(text), ...capturedFigures(text, TREATMENT_NAME)]);
+  yield;
+  const levels = [...text.matchAll(LEVEL)].flatMap(([, level]) => pValueConstraints(`p < ${level}`));
+  const pConstraints = distinctConstraints([...pValueConstraints(text), ...levels]);
+  yield;
+  const coefficients = new Set(capturedFigures(text, COEFFICIENT));
+  const ratios = new Set([...capturedFigures(text, RATIO), ...wordedFactors(text).map(({ factor }) => `${factor}`)]);
+  yield;
+  const areaRates = new Set([...text.matchAll(AREA_RATE)].map(readAreaRate));
+  const changes = [...text.matchAll(CHANGE), ...text.matchAll(TWO_MEANS)].map(([, from, to]): [number, number] => [
+    Number(from),
+    Number(to),
+  ]);
+  return { numbers, pConstraints, coefficients, ratios, areaRates, changes };
+}
+
+function readAreaRate([, figureBefore, areaAfter, areaBefore, figureAfter]: RegExpMatchArray): string {
+  const area = (areaAfter ?? areaBefore) === '亩' ? 'mu' : 'hectare';
+  return `${canonicalNumber(figureBefore ?? figureAfter ?? '')} ${area}`;
+}
+
+function capturedFigures(text: string, pattern: RegExp): string[] {
+  return [...text.matchAll(pattern)].map(([, first, second]) => canonicalNumber(first ?? second ?? ''));
 }
 
 function anchorsOf(text: string, concepts: readonly Concept[]): Anchors {

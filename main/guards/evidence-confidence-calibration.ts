@@ -1,9 +1,8 @@
 // An answer may not dress its conclusions in a confidence that nothing has calibrated.
 
 import type { ScientificClaimEvidenceLedger } from './claim-evidence-ledger.ts';
-import { ledgerHoldsNumber } from './claim-support.ts';
+import { ledgerHoldsFigure } from './claim-support.ts';
 import { claimSegments, replaceSentences, type Sentence } from './sentences.ts';
-import { canonicalNumber } from './text-figures.ts';
 
 export type EvidenceConfidenceTier = 'deterministically-verified' | 'evidence-only' | 'none';
 
@@ -33,9 +32,9 @@ const CONFIDENCE = String.raw`confidence(?!\s+(?:interval|level))`;
 const stated = (chinese: string, english: string) =>
   String.raw`(?:(?:${chinese})(?:\s*[为是:：])?|(?:${english})(?:\s*(?:of|is|[:=]))?)\s*${PERCENTAGE}`;
 
-/** "不确定性为 15%" is a measured uncertainty, the opposite of a boast. */
+/** "不确定性为 15%" is a measured uncertainty, and "随机确定 30% 的样本" or "按 70% 确定训练集" a choice. */
 const numericVerbalConfidencePattern = new RegExp(
-  String.raw`${stated('置信度?|把握|确信|(?<!不)确定性?|可信度?', 'confidence|(?<!un)certainty')}|${PERCENTAGE}\s*(?:把握|确信|肯定|确定|${CONFIDENCE}|confident|certain|sure)`,
+  String.raw`${stated('置信度?|把握|确信|(?<!不)确定性|可信度?', 'confidence|(?<!un)certainty')}|(?<!(?:按|以|用|取)[^，。；]{0,6})${PERCENTAGE}\s*(?:把握|确信|肯定|确定|${CONFIDENCE}|confident|certain|sure)`,
   'i',
 );
 /** "降水概率 80%" may be a fact of the evidence. */
@@ -117,7 +116,7 @@ function overconfidentSentences(text: string, ledger: Ledger): { sentence: Sente
 
 function findingKind(sentence: string, ledger: Ledger): FindingKind | undefined {
   const inventsProbability = [...sentence.matchAll(statedProbabilityPattern)].some(
-    ([, figure = '']) => !ledgerHoldsNumber(ledger, canonicalNumber(figure), figure.split('.')[1]?.length ?? 0),
+    ([, figure]) => !ledgerHoldsFigure(ledger, `${figure}%`),
   );
   if (inventsProbability || numericVerbalConfidencePattern.test(sentence)) return 'uncalibrated-number';
   if (absoluteConfidencePattern.test(sentence)) return 'absolute-certainty';

@@ -37,7 +37,7 @@ test.each([
   ['中国农业大学张福锁教授发表了多少篇论文', '张福锁', true],
   ['查一下欧阳明的论文', '欧阳明', false],
   ['约翰·史是谁', '约翰·史', true],
-  ['这篇论文的作者是谁', undefined, true],
+  ['这篇论文的作者是谁', undefined, false],
   ['分析论文中产量与施氮量的关系', undefined, false],
   ['帮我润色硕士学位论文', undefined, false],
   ['确认方法是不是正确', undefined, false],

@@ -18,14 +18,19 @@ export interface ProfiledClause extends RelationProfile {
 
 const SIGNIFICANCE_LEVEL = 0.05;
 
+/** Tests of whether a method may be used: their p-values say nothing about an effect. */
+export const ASSUMPTION_TEST =
+  /shapiro|bartlett|levene|mauchly|normality|homogene|sphericity|compare two variances|残差|正态|齐性|球形/i;
+
 /** A blank in a form stands for any white space. */
 const anyOf = (...forms: (RegExp | string)[]) =>
   new RegExp(forms.map((form) => (typeof form === 'string' ? form : form.source).replaceAll(' ', '\\s+')).join('|'));
 const significantKey = (value: string) => `significant["']?\\s*:\\s*${value}`;
 const directionKey = (value: string) => `direction["']?\\s*:\\s*["']${value}`;
 
-/** 决定系数 is R² and 决定是否 a choice: neither is a cause. */
-export const CAUSE_WORDS = '导致|造成|引起|驱动|证明|证实|决定(?!系数|是否)';
+/** 决定系数 is R², and 决定是否 or 由你决定 a choice: none is a cause. */
+export const CAUSE_WORDS =
+  '导致|造成|引起|驱动|证明|证实|(?<!由[你您])决定(?!系数|是否|要不要)|是[^，。；,;]{0,24}的(?:主要|直接)?原因|(?:直接|会)带来';
 /** The name of a test says nothing about its outcome. */
 export const SIGNIFICANCE_WORD = '显著(?!性(?:检验|分析|水平|结果|标记))';
 
@@ -66,13 +71,12 @@ const CLAUSE_BREAK =
 const DIRECTION_SYNONYMS: [RegExp, string][] = [
   [/增产/g, '产量提高'],
   [/减产/g, '产量降低'],
-  [/增幅|增长|提升|[升增]至/g, '提高'],
+  [/增幅|增长|提升|高出|多出|[升增]至/g, '提高'],
   [/[降减]幅|削减|[降减]至/g, '降低'],
   [/\b(?:boost(?:ed|s)|stimulate[ds]|elevates)\b/gi, 'increased'],
   [/\b(?:mitigate[ds]|suppress(?:ed|es)|inhibit(?:ed|s)|diminish(?:ed|es)|dropped(?= (?:by|from|to) ))\b/gi, 'reduced'],
 ];
 
-/** For evidence only: in an answer these words would only call for more proof. */
 export function withPlainDirections(text: string): string {
   return DIRECTION_SYNONYMS.reduce((plain, [words, word]) => plain.replace(words, word), text);
 }
@@ -120,7 +124,7 @@ function wordedSignificance(text: string): RelationProfile['significance'] {
 }
 
 /** Values on both sides of the level leave the whole open; its clauses then speak for themselves. */
-function significanceOfValues(constraints: PValueConstraint[]): RelationProfile['significance'] {
+export function significanceOfValues(constraints: PValueConstraint[]): RelationProfile['significance'] {
   const below = constraints.filter(({ comparator, value }) =>
     comparator === '=' ? value < SIGNIFICANCE_LEVEL : comparator.startsWith('<') && value <= SIGNIFICANCE_LEVEL,
   );

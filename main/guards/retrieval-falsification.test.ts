@@ -22,6 +22,8 @@ test.each([
   ['Li Wei', 'rule out a namesake', '', 'Li Wei namesake disambiguation'],
   ['biochar limitations', 'null result', '', 'biochar limitations'],
   ['biochar', 'more studies', '', 'biochar'],
+  ['biochar yield', '寻找反例', '增产', 'biochar yield null effect limitations'],
+  ['biochar no significant effect', '寻找反例', '增产', 'biochar no significant effect'],
 ])('completes %s for %s', (query, purpose, objective, completed) => {
   expect(materializeChallengeQuery(query, purpose, objective)).toBe(completed);
 });
@@ -39,9 +41,9 @@ test.each<[string, number | undefined, string, number]>([
 test('without a counter-search, strong inferences are replaced in place, once', () => {
   const code = '```python\nbest = 1\n```';
   const enforce = (text: string) => enforceRetrievalFalsificationBoundaries(text, planFor('影响'), ran());
-  const rewritten = enforce(`见 https://a.cn/?q=1 一文。\n\n- 施氮导致酸化。决定系数较高。\n\n${code}`);
+  const rewritten = enforce(`见 https://a.cn/?q=1 一文。\n\n- 施氮导致酸化。决定系数较高，由你决定。\n\n${code}`);
   expect(rewritten.split('\n\n> 反证覆盖：本轮尚未成功执行')[0]).toBe(
-    `见 https://a.cn/?q=1 一文。\n\n- 本轮尚未完成反证检索，该项结论暂不保留。决定系数较高。\n\n${code}`,
+    `见 https://a.cn/?q=1 一文。\n\n- 本轮尚未完成反证检索，该项结论暂不保留。决定系数较高，由你决定。\n\n${code}`,
   );
   expect(enforce(rewritten)).toBe(rewritten);
 });

@@ -4,6 +4,10 @@ import { claimSegments, removeSentences } from './sentences.ts';
 test.each([
   ['40 cm 以下较紧实。1. 不是序号吧', ['40 cm 以下较紧实。', '不是序号吧']],
   ['> 12) 第一句话。[3] See a.cn/?q=1. Is it? Yes, so!', ['第一句话。[3]', 'See a.cn/?q=1. Is it?', 'Yes, so!']],
+  [
+    'Li et al. Found 3.5% in J. Soil Sci. More (Fig. 2). It rose.',
+    ['Li et al. Found 3.5% in J. Soil Sci.', 'More (Fig. 2).', 'It rose.'],
+  ],
   ['```r\n# 显著提高。\n```\n```\np = 0.03\n```', ['p = 0.03']],
   ['| 处理 | 标准差 |\n|---|---|\n| 甲。 | 2 |\r\n\r\nhttps://a.cn/b', ['| 甲。 | 2 |']],
 ])('cuts %j', (text, sentences) => {

@@ -21,10 +21,14 @@ const LEADING_MARKERS = /^(?:\s|[#>]|[-*+](?=\s|$)|\d+[.)、](?=\s|$))*/;
 const INDENTED_TEXT = /^(?: {2}|\t)\s*\S/;
 const BARE_MARKER = /^(?:[\s#>*+-]|\d+[.)、])*$/;
 /** A closing quote or a citation such as [3] right after the mark still belongs to the sentence. */
-const SENTENCE_END = /(?:[。！？]|[!?](?=\s|$))[”’」』）]*(?:[[【［]\^?\d[\d,，–-]*[\]】］](?![(:]))*/g;
+const SENTENCE_END =
+  /(?:[。！？]|[!?](?=\s|$)|(?<=[\p{L}\d%)\]]{2})\.(?=\s+[A-Z]))[”’」』）]*(?:[[【［]\^?\d[\d,，–-]*[\]】］](?![(:]))*/gu;
+/** A full stop after one of these, or after an initial, ends no sentence. */
+const ABBREVIATION =
+  /\b(?:al|approx|ca|cf|dr|e\.g|eq|figs?|i\.e|mr|mrs|ms|no|pp?|prof|ref|resp|spp?|st|tab|var|vol|vs)\.$/i;
 const BOLD = '**';
 
-/** All sentences outside code. An English full stop does not cut, since abbreviations and decimals use it too. */
+/** All sentences outside code. */
 export function splitSentences(text: string): Sentence[] {
   const sentences: Sentence[] = [];
   const lines = proseLines(text);
@@ -98,6 +102,7 @@ function linePieces(line: string): string[] {
   let start = 0;
   for (const { index, 0: mark } of line.matchAll(SENTENCE_END)) {
     let end = index + mark.length;
+    if (mark.startsWith('.') && ABBREVIATION.test(line.slice(Math.max(start, index - 8), index + 1))) continue;
     if (line.startsWith(BOLD, end) && leavesBoldOpen(line.slice(0, end))) end += BOLD.length;
     pieces.push(line.slice(start, end));
     start = end;

@@ -6,13 +6,15 @@ export interface PValueConstraint {
   metric: 'p';
   comparator: '<' | '<=' | '>' | '>=' | '=';
   value: number;
+  /** The digits shown after the point. */
+  decimals: number;
 }
 
 /** Not glued to a Latin word ("P2O5"); a hyphen after a figure is a range ("10-20", "10%-20%") and no sign. */
 export const NUMBER_START = String.raw`(?<![a-z\d]|\d\.)(?:(?<![%％])[+−-])?`;
 /** Captures the comparator and the value. The p stands alone ("group = 3" is none), and with a unit it is phosphorus. */
 export const P_VALUE =
-  /(?<![a-z])p(?:[\s_-]?value|\s?值)?["']?\s*(<=|>=|==|[=<>≤≥:为])[\s"']*(?![\d.]+ ?(?:%|(?:[mk]?g|ppm)\b))(\+?(?:\d+\.?\d*|\.\d+)(?:e[+−-]?\d+)?)/gi;
+  /(?<![a-z])p(?:[\s_-]?value|\s?值)?["']?\s*(<=|>=|==|[=≈<>≤≥:为])[\s"']*(?![\d.]+ ?(?:%|(?:[mk]?g|ppm)\b))(\+?(?:\d+\.?\d*|\.\d+)(?:e[+−-]?\d+)?)/gi;
 export const DOI = /10\.\d{4,9}\/[\w.()/:;-]+/g;
 
 const NUMBER = new RegExp(String.raw`${NUMBER_START}\d+(?:\.\d+)?(?:e[+-]?\d+)?`, 'gi');
@@ -31,10 +33,23 @@ export function canonicalNumber(written: string): string {
   return Number.isFinite(value) ? String(value) : written.toLowerCase();
 }
 
-/** "1,250" counts as 1, 250 and 1250: only the reader knows whether it is a table row or one number. */
+/** The digits shown after the point. */
+export function decimalsOf(written: string): number {
+  return /\.(\d+)/.exec(written)?.[1]?.length ?? 0;
+}
+
+/** Whether a value is the one shown with so many digits after the point; fewer than none are zeros before it. */
+export function roundsTo(value: number, shown: number, decimals: number): boolean {
+  return Math.abs(value - shown) <= 0.5 * 10 ** -decimals * (1 + 1e-9);
+}
+
 export function numericTokens(text: string): string[] {
-  const written = [...(text.normalize('NFKC').match(NUMBER) ?? []), ...(text.match(GROUPED_NUMBER) ?? [])];
-  return distinct(distinct(written).map(canonicalNumber));
+  return distinct(writtenNumbers(text).map(canonicalNumber));
+}
+
+/** "1,250" counts as 1, 250 and 1250: only the reader knows whether it is a table row or one number. */
+export function writtenNumbers(text: string): string[] {
+  return distinct([...(text.normalize('NFKC').match(NUMBER) ?? []), ...(text.match(GROUPED_NUMBER) ?? [])]);
 }
 
 /** For a text that is too long, or too rarely needed, to be analysed whole. */
@@ -50,6 +65,7 @@ export function pValueConstraints(text: string): PValueConstraint[] {
       metric: 'p',
       comparator: COMPARATORS[comparator] ?? '=',
       value: Number(canonicalNumber(value)),
+      decimals: decimalsOf(value),
     }),
   );
   // Above 1 it is no probability: in this field "P = 30" is phosphorus.
@@ -68,6 +84,13 @@ export function pConstraintEntails(evidence: PValueConstraint, claim: PValueCons
   if (evidence.comparator !== '=' && !evidence.comparator.startsWith(side)) return false;
   if (isEqual) return claim.comparator.endsWith('=') || !evidence.comparator.endsWith('=');
   return side === '<' ? evidence.value < claim.value : evidence.value > claim.value;
+}
+
+/** "p = 0.02" for 0.0202, also where a table prints 0.0000 for less. */
+export function pConstraintSupports(evidence: PValueConstraint, claim: PValueConstraint): boolean {
+  if (pConstraintEntails(evidence, claim)) return true;
+  const areExact = claim.comparator === '=' && evidence.comparator === '=';
+  return areExact && claim.decimals > 0 && roundsTo(evidence.value, claim.value, claim.decimals);
 }
 
 export function identifierTokens(text: string): string[] {

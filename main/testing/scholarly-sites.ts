@@ -306,7 +306,6 @@ export const STRAW_PAPERS = {
 const STRAW_QUERIES = [
   { query: 'straw return soil organic carbon meta-analysis', stance: 'support', purpose: '国际综合证据' },
   { query: '秸秆还田 土壤有机碳 长期定位试验', stance: 'neutral', purpose: '中文田间试验' },
-  // Planning adds its own words to this one, and the batch below still repeats it as it stands here.
   { query: 'straw return soil organic carbon no significant effect', stance: 'challenge', purpose: '寻找零效应与反证' },
 ];
 const STRAW_OBJECTIVE = '秸秆还田对土壤有机碳的影响';

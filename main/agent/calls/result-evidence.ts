@@ -6,7 +6,7 @@ import { authorizedUrlsFromRetrievalOutput } from '../../guards/authorized-web-l
 import { recordScientificClaimEvidence } from '../../guards/scientific-claim-audit.ts';
 import type { Attempt } from '../attempt/attempt.ts';
 import { RETRIEVAL_TOOLS, readWebRecords } from '../retrieval/retrieval-evidence.ts';
-import { type Call, requestedPage } from './call.ts';
+import { type Call, isBuiltIn, requestedPage } from './call.ts';
 
 const FILE_READING_TOOLS = [
   'read_workspace_file',
@@ -17,7 +17,7 @@ const FILE_READING_TOOLS = [
 const WEB_SEARCHING_TOOLS = ['web_search', 'investigate_academic_person'];
 
 export async function recordResultEvidence(attempt: Attempt, call: Call, result: ToolResult): Promise<void> {
-  await recordScientificClaimEvidence(attempt.scientificEvidence, call, result);
+  await recordScientificClaimEvidence(attempt.scientificEvidence, call, result, isBuiltIn(call));
   attempt.collaborationEvidenceAudit = result.collaborationEvidenceAudit ?? attempt.collaborationEvidenceAudit;
   attempt.searchedWeb ||= WEB_SEARCHING_TOOLS.includes(call.name);
   attempt.workedOnFiles ||= resultChanges(result).length > 0;

@@ -1,0 +1,64 @@
+// The evidence of an attempt, prepared for comparing one answer with it.
+
+import { distinct } from '../../contracts/values.ts';
+import type { ScientificClaimEvidenceLedger } from './claim-evidence-ledger.ts';
+import { type PrintedSignificances, printedSignificances } from './claim-relations.ts';
+import { type EvidenceAnchors, statedFigures } from './evidence-anchors.ts';
+import { type HeldFigures, indexFigures } from './figure-support.ts';
+import { analysedPage, type ReadPage } from './read-pages.ts';
+import { finishAtOnce, type SlicedWork } from './sliced-work.ts';
+
+export interface EvidenceSource {
+  kind: 'run' | 'tool' | 'page';
+  anchors: EvidenceAnchors;
+  figures: HeldFigures;
+  /** The end of a very long text. It is only searched for figures. */
+  unanalysedTail: string;
+  significances: PrintedSignificances;
+}
+
+export interface AuditedEvidence {
+  runs: EvidenceSource[];
+  tools: EvidenceSource[];
+  /** By all searches together. */
+  returnedRecords: number;
+  pagesAt(urls: readonly string[]): EvidenceSource[];
+  /** Looks at the figures only, since a search brings up to 500 abstracts, and prepares the pages that pass. */
+  pagesWhere(holds: (figures: HeldFigures) => boolean): SlicedWork<EvidenceSource[]>;
+}
+
+export function auditedEvidence(ledger: ScientificClaimEvidenceLedger): AuditedEvidence {
+  const pageSources = new Map<ReadPage, EvidenceSource>();
+  const sourceOfPage = (page: ReadPage) => {
+    const source = pageSources.get(page) ?? sourceOf('page', analysedPage(page));
+    pageSources.set(page, source);
+    return source;
+  };
+  const abstractFigures = new Map<ReadPage, HeldFigures>();
+  const figuresOfPage = (page: ReadPage) => {
+    if (page.pendingTexts.length === 0 || page.readTexts.size > 0) return sourceOfPage(page).figures;
+    const figures =
+      abstractFigures.get(page) ?? indexFigures(finishAtOnce(statedFigures(page.pendingTexts.join('\n'))));
+    abstractFigures.set(page, figures);
+    return figures;
+  };
+  return {
+    runs: ledger.statisticalAnchors.map((anchors) => sourceOf('run', anchors)),
+    tools: ledger.toolEvidence.map((evidence) => sourceOf('tool', evidence, evidence.unanalysedTail)),
+    returnedRecords: ledger.returnedRecords,
+    pagesAt: (urls) => distinct(urls.flatMap((url) => ledger.readPageAnchorsByUrl.get(url) ?? [])).map(sourceOfPage),
+    *pagesWhere(holds) {
+      const pages: EvidenceSource[] = [];
+      for (const page of distinct(ledger.readPageAnchorsByUrl.values())) {
+        yield;
+        if (holds(figuresOfPage(page))) pages.push(sourceOfPage(page));
+      }
+      return pages;
+    },
+  };
+}
+
+function sourceOf(kind: EvidenceSource['kind'], anchors: EvidenceAnchors, unanalysedTail = ''): EvidenceSource {
+  const significances = kind === 'page' ? { all: [], unnamed: [] } : printedSignificances(anchors);
+  return { kind, anchors, figures: indexFigures(anchors), unanalysedTail, significances };
+}

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { auditScientificClaims } from './scientific-claim-audit.ts';
+import { claimLedgerAfter } from './tool-fixtures.ts';
+
+const PAIRS =
+  'Pairwise comparisons using t tests\n\n  N0 N1\nN1 0.0089 -\nN2 0.0041 0.5732\n\nP value adjustment method: holm';
+
+test.each([
+  ['mean 37.686', '产量为 37.7 t。', true],
+  ['mean 37.686', '产量为 37.9 t。', false],
+  ['mean 229', '产量为 230 kg。', false],
+  ['mean 229', '产量约 230 kg。', true],
+  ['plots 4.6', '共 5 t。', false],
+  ['share 0.891', '占 89%。', true],
+  ['r = 0.891', '占 89%。', false],
+  ['grew 1.15 times as fast', '快 15%。', true],
+  ['odds ratio 0.93', '风险升高 7%。', false],
+  ['N180 yielded 8.9', '施氮 180 kg。', true],
+  ['发生面积 312 万亩', '面积 312 万亩。', true],
+  ['area 1514 ha', '面积约 2.3 万亩。', true],
+  ['20 t/ha of lime', '每亩施 1.3 吨。', true],
+  ['20 t/ha of lime', '每亩施 20 吨。', false],
+  ['CK 6.03, N 8.87', '对照 6.03 t，施氮 8.87 t，高 47%。', true],
+  ['CK 6.03, N 8.87', '对照 6.03 t，施氮 8.87 t，高 52%。', false],
+  ['CK 6.03, P 7.12, N 8.87', '施氮高 47%。', false],
+  ['CK 6.03, N 8.87', '施氮高 47%。', true],
+  ['rose from 6.03 to 8.87', '施氮高 47%。', true],
+  ['F = 3.1, p = 0.0202', '差异显著（p = 0.02）。', true],
+  ['F = 3.1, p = 0.0202', '差异显著（p < 0.01）。', false],
+  ['alpha: 0.05\nN0 8.2 a\nN1 9.1 b', '两者差异显著（*P* < 0.05）。', true],
+  [PAIRS, 'N1 与 N2 没有显著差异（p = 0.57）。', true],
+])('%j supports %s: %s', async (stdout, sentence, isSupported) => {
+  const ledger = await claimLedgerAfter(['run_statistical_analysis', { analysisName: '施氮试验' }, { stdout }]);
+  const { findings } = await auditScientificClaims(sentence, ledger, { researchRequired: false });
+  expect(findings.length === 0).toBe(isSupported);
+});
