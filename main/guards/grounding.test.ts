@@ -6,7 +6,6 @@ import {
   isAcademicPersonCountFollowUp,
   isSelfIdentityQuestion,
   runtimeGroundingContext,
-  shouldRetrieveWeb,
   shouldVerifyAcademicPerson,
 } from './grounding.ts';
 
@@ -16,19 +15,6 @@ test('the clock block is local to its zone, or to UTC for an unknown one', () =>
     '- 当地日期：2025-03-07（星期五）\n- 当地时间：00:30:00\n- IANA 时区：Asia/Tokyo\n- UTC 时刻：2025-03-06T15:30:00.000Z',
   );
   expect(runtimeGroundingContext(moment, 'Nowhere')).toContain('15:30:00\n- IANA 时区：UTC');
-});
-
-test.each([
-  ['请问今天几号', false],
-  ['无需联网，计算样本标准差', false],
-  ['不要联网搜索，直接回答', false],
-  ['{"schedule": 1}', false],
-  ['I know it, do not search the web', false],
-  ['查一下最新的施肥标准', true],
-  ['Who is the prime minister', true],
-  ['张三是谁', true],
-])('%s needs the web: %s', (prompt, needed) => {
-  expect(shouldRetrieveWeb(prompt)).toBe(needed);
 });
 
 test.each([

@@ -18,6 +18,8 @@ export const P_VALUE =
 export const DOI = /10\.\d{4,9}\/[\w.()/:;-]+/g;
 
 const NUMBER = new RegExp(String.raw`${NUMBER_START}\d+(?:\.\d+)?(?:e[+-]?\d+)?`, 'gi');
+/** 10⁶ is not 106. */
+const BEFORE_EXPONENT = /(?<=\d)(?=[⁺⁻⁰¹²³⁴-⁹])/g;
 const GROUPED_NUMBER = /(?<![\d,.])\d{1,3}(?:,\d{3})+(?:\.\d+)?(?!\d)/g;
 const COMPARATORS: Record<string, PValueConstraint['comparator']> = {
   '<': '<',
@@ -49,7 +51,8 @@ export function numericTokens(text: string): string[] {
 
 /** "1,250" counts as 1, 250 and 1250: only the reader knows whether it is a table row or one number. */
 export function writtenNumbers(text: string): string[] {
-  return distinct([...(text.normalize('NFKC').match(NUMBER) ?? []), ...(text.match(GROUPED_NUMBER) ?? [])]);
+  const plain = text.replace(BEFORE_EXPONENT, '^').normalize('NFKC');
+  return distinct([...(plain.match(NUMBER) ?? []), ...(text.match(GROUPED_NUMBER) ?? [])]);
 }
 
 /** For a text that is too long, or too rarely needed, to be analysed whole. */
