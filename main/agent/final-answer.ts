@@ -60,6 +60,8 @@ function noValidAction(reason: string): string {
 }
 
 async function release(attempt: Attempt, reply: RoundReply, draft: string): Promise<ProviderAttemptResult> {
-  const answer = await deliverAnswer(attempt, await boundAnswer(attempt, draft), reply.nativeContinuation);
+  const wasCut = reply.ending === 'output-limit' && !reply.textToolProtocolRejection;
+  const text = await boundAnswer(attempt, draft, wasCut);
+  const answer = await deliverAnswer(attempt, text, reply.nativeContinuation);
   return { ...answer, directConversation: !attempt.tools.supportsTools };
 }

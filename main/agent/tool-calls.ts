@@ -35,7 +35,7 @@ export async function runToolCalls(
     if (steering) break;
     if (run.signal.aborted) throw abortError();
     assertToolAllowed(run, call.name);
-    const outcome = await runCall(attempt, readCall(attempt, round.number, call));
+    const outcome = await runCall(attempt, readCall(attempt, round.number, call, reply));
     toolTurn.appendToolResult(call, outcome.output, outcome.failed);
     waiting.shift();
     steering = await claimSteering(attempt, round, 'tool-stage');

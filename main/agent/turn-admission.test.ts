@@ -132,10 +132,10 @@ describe('starting', () => {
   test.each([
     ['a conversation beyond its budget', 16_000, 4_000, '估算上下文 16,207 tokens，已达到本轮 16,000 token 预算'],
     [
-      'a budget that no request fits into',
-      8_000,
-      1,
-      '上下文预算 8,000 tokens 放不下系统指令和工具说明，请调到 16,000 以上。',
+      'a budget that leaves a conversation no room',
+      13_000,
+      600,
+      '上下文预算 13,000 tokens 放不下系统指令和工具说明，请调到 16,000 以上。',
     ],
   ])('%s is refused', async (_case, contextBudgetTokens, length, message) => {
     const { store, id } = await openTask((task) => Object.assign(task.agentPreferences, { contextBudgetTokens }));

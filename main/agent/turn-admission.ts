@@ -84,18 +84,22 @@ function markRunRecords(task: Task, run: QueuedRun, answerStatus: MessageStatus,
   if (activity) Object.assign(activity, change);
 }
 
+/** Below this, what a turn sends beside the conversation leaves no room for it, not even for a summary. */
+const LEAST_USEFUL_BUDGET_TOKENS = 16_000;
+
 function assertContextFits(
   { task, contextBudgetTokens, projectInstructions }: PreparedTurn,
   skillContext: string,
 ): void {
   const metrics = inspectContextMetrics(task, contextBudgetTokens, `${projectInstructions}\n${skillContext}`);
   if (metrics.status !== 'overflow') return;
-  if (inspectContextMetrics({ messages: [] }, contextBudgetTokens).status === 'overflow') {
-    const budget = groupedDigits(metrics.budgetTokens);
-    throw new Error(`上下文预算 ${budget} tokens 放不下系统指令和工具说明，请调到 16,000 以上。`);
+  const budget = groupedDigits(metrics.budgetTokens);
+  if (metrics.budgetTokens < LEAST_USEFUL_BUDGET_TOKENS) {
+    const least = groupedDigits(LEAST_USEFUL_BUDGET_TOKENS);
+    throw new Error(`上下文预算 ${budget} tokens 放不下系统指令和工具说明，请调到 ${least} 以上。`);
   }
   throw new Error(
-    `当前任务估算上下文 ${groupedDigits(metrics.estimatedTokens)} tokens，已达到本轮 ${groupedDigits(metrics.budgetTokens)} token 预算。请先使用 /compact 压缩早期上下文，或调整任务预算。`,
+    `当前任务估算上下文 ${groupedDigits(metrics.estimatedTokens)} tokens，已达到本轮 ${budget} token 预算。请先使用 /compact 压缩早期上下文，或调整任务预算。`,
   );
 }
 

@@ -119,24 +119,29 @@ describe('a service that refuses what it may', () => {
     ['google', 'gemini-3-pro'],
     ['ollama', 'qwen3'],
     ['cohere', 'command-a'],
-  ])('%s carries a run with tools to its end', async (protocol, model) => {
-    vi.stubEnv('QUILLFEN_MAX_RUN_MODEL_REQUESTS', '3');
-    const {
-      run,
-      store,
-      taskId,
-      model: service,
-    } = await openEngine({
-      files: { 'a.md': '甲', 'b.md': '乙' },
-      provider: { protocol, model, selectedModels: [model], apiKey: AWS_KEY },
-    });
-    await store.updateTaskAgentPreferences(taskId, { reasoningEffort: 'high', verbosity: 'low' });
-    const replies = [calls(read('a.md')), calls(read('b.md')), '两个文件分别写着甲和乙。'];
-    service.answerWith((request) => serviceRefusal(request) ?? replies.shift() ?? '');
-    const { task, answer, labels } = await run('读取 a.md 和 b.md', []);
-    expect(labels.includes('调整模型原生能力参数')).toBe(protocol === 'openai-compatible');
-    expect([task.lastError, task.status, answer]).toEqual([undefined, 'completed', '两个文件分别写着甲和乙。']);
-  });
+  ])(
+    '%s carries a run with tools to its end, after a first try that ended in half an answer',
+    async (protocol, model) => {
+      vi.stubEnv('QUILLFEN_MAX_RUN_MODEL_REQUESTS', '3');
+      const {
+        run,
+        store,
+        taskId,
+        model: service,
+      } = await openEngine({
+        files: { 'a.md': '甲', 'b.md': '乙' },
+        provider: { protocol, model, selectedModels: [model], apiKey: AWS_KEY },
+      });
+      await store.updateTaskAgentPreferences(taskId, { reasoningEffort: 'high', verbosity: 'low' });
+      const overBudget = { text: '两个文件', usage: { inputTokens: 1, outputTokens: 70_000 } };
+      const replies = [overBudget, calls(read('a.md')), calls(read('b.md')), '两个文件分别写着甲和乙。'];
+      service.answerWith((request) => serviceRefusal(request) ?? replies.shift() ?? '');
+      expect((await run('读取 a.md 和 b.md', [])).task.status).toBe('budget_exhausted');
+      const { task, answer, labels } = await run('', [], { retry: true });
+      expect(labels.includes('调整模型原生能力参数')).toBe(protocol === 'openai-compatible');
+      expect([task.lastError, task.status, answer]).toEqual([undefined, 'completed', '两个文件分别写着甲和乙。']);
+    },
+  );
 });
 
 describe('the budget', () => {

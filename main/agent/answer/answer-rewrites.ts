@@ -12,16 +12,18 @@ import type { Attempt } from '../attempt/attempt.ts';
 import { isSingleDocumentTurn } from '../attempt/turn-intent.ts';
 import type { RetrievalEvidence } from '../retrieval/retrieval-evidence.ts';
 import { claimContext, lacksWebEvidence, targetCount } from './audit.ts';
+import { closeOpenFence, noteCutAnswer } from './cut-answer.ts';
 import { remarksOn, requestedJson, showRemarks } from './json-answer.ts';
 import { tellActs } from './untold-acts.ts';
 
 const CLAIM_OF_COMPLETION = '(?:已经?|成功)?(?:完成|检索到|找到|搜集到|收集到|整理出|获取到|获得了?|返回了?)';
 const NOTHING_FOUND = '> 证据状态：本轮没有取得成功的文献或网页原页检索结果，因此不能声称已经完成检索或事实核验。';
 
-export async function boundAnswer(attempt: Attempt, draft: string): Promise<string> {
+export async function boundAnswer(attempt: Attempt, received: string, wasCut = false): Promise<string> {
+  const draft = wasCut ? closeOpenFence(received) : received;
   const json = requestedJson(draft, attempt.run.prepared.prompt);
   const bounded = await applyRewrites(attempt, json ?? draft);
-  if (json === undefined) return bounded;
+  if (json === undefined) return wasCut ? noteCutAnswer(bounded) : bounded;
   await showRemarks(attempt.run, remarksOn(json, bounded));
   return json;
 }

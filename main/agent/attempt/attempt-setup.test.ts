@@ -127,7 +127,7 @@ test('full access grants an approval only until untrusted content was read', asy
 
 test('the last rounds ask the model to converge, and the very last has no tools', async () => {
   const { attempt } = await openAttempt('继续');
-  expect(planRound(attempt, 39).instructions).not.toContain('<tool-runtime>');
+  expect(planRound(attempt, 39).instructions).not.toContain('最多还可进行');
   expect(planRound(attempt, 40).instructions).toContain('最多还可进行 8 轮');
   expect(planRound(attempt, 48)).toMatchObject({ forceFinalAnswer: true, tools: undefined });
   expect(['abc', '', '10', '200', '47.5', ' 30.4 '].map(configuredToolRounds)).toEqual([48, 16, 16, 96, 48, 30]);

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { ProviderCandidate } from '../../../contracts/settings.ts';
 import { createAdaptiveCognitiveState } from '../../guards/adaptive-cognitive-control.ts';
 import { selectCognitiveControl } from '../../guards/cognitive-control.ts';
@@ -60,6 +61,7 @@ export async function setUpAttempt(
     visual,
     ...decided,
     additionalInstructions: additionalInstructions(prepared, decided),
+    textToolNonce: randomUUID(),
   };
   return {
     ...setup,

@@ -21,6 +21,7 @@ import type { ToolRecovery } from '../recovery/tool-recovery.ts';
 import type { RetrievalEvidence } from '../retrieval/retrieval-evidence.ts';
 import type { Run } from '../run.ts';
 import type { OfferedTools } from './offered-tools.ts';
+import type { ShownClock } from './shown-clock.ts';
 import type { TurnIntent } from './turn-intent.ts';
 
 export interface Attempt extends AttemptSetup, ProviderAttemptState {}
@@ -42,6 +43,8 @@ export interface AttemptSetup {
   readonly visual: MultimodalContent;
   readonly tools: OfferedTools;
   readonly additionalInstructions: string;
+  /** Marks the actions that the model writes as text. */
+  readonly textToolNonce: string;
 }
 
 export interface AttemptConversation {
@@ -53,6 +56,8 @@ export interface AttemptConversation {
   visionFallback: boolean;
   usage?: ProviderStreamResult['usage'];
   providerCapabilityDowngrade?: string;
+  /** What the model was last told of the time. */
+  shownClock?: ShownClock;
 }
 
 /** What steers the model and keeps it from going in circles. */

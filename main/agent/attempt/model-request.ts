@@ -67,6 +67,7 @@ async function streamReply(attempt: Attempt, round: Round): Promise<RoundReply> 
       professionalProfile: prepared.professionalProfile,
       ...attempt.conversation,
       tools: attempt.tools.supportsTools ? round.tools : undefined,
+      textToolNonce: attempt.textToolNonce,
       toolActionLimit: modelToolActionLimit(attempt.modelBehaviorControl),
       additionalInstructions: round.instructions,
       reasoningEffort: prepared.reasoningEffort,

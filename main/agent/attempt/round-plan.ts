@@ -2,12 +2,12 @@
 
 import { adaptiveCognitiveInstruction } from '../../guards/adaptive-cognitive-control.ts';
 import { executionPlanFreshnessInstruction } from '../../guards/execution-plan-freshness.ts';
-import { runtimeGroundingContext } from '../../guards/grounding.ts';
 import { modelBehaviorInstruction } from '../../guards/model-behavior-control.ts';
 import { untrustedContentRuntimeInstruction } from '../../guards/untrusted-content-boundary.ts';
 import { isIdentityCovered } from '../retrieval/retrieval-evidence.ts';
 import type { Attempt, Round } from './attempt.ts';
 import { MAX_TOOL_ROUNDS, TOOL_CONVERGENCE_WINDOW } from './round-limit.ts';
+import { currentClock } from './shown-clock.ts';
 
 const ANSWER_NOW =
   '不得继续调用工具；请立即基于已取得的结果给出完整最终答复。若仍有未完成事项，应明确列出已完成内容、剩余工作、原因和最小继续步骤，不得把安全收敛伪装成全部完成。';
@@ -23,11 +23,12 @@ export function planRound(attempt: Attempt, number: number): Round {
     isPersonCovered(attempt) &&
       `人物“${attempt.intent.academicPersonSubject}”的官方身份镜头和正式题录镜头均已取得。除非用户明确要求系统综述或指定数量，不要继续新增检索、重复人物调查或另找同义查询；立即依据已有原页和题录形成有边界的答复，并把“本轮核验到”与“完整发文总数”分开。`,
     executionPlanFreshnessInstruction(attempt.executionPlanFreshness),
-    untrustedContentRuntimeInstruction(attempt.untrustedContentState),
+    attempt.tools.supportsTools && untrustedContentRuntimeInstruction(attempt.untrustedContentState),
     adaptiveCognitiveInstruction(attempt.adaptiveCognitiveControl),
     modelBehaviorInstruction(attempt.modelBehaviorControl),
   ].filter(Boolean);
-  const blocks = [runtimeGroundingContext(new Date()), attempt.additionalInstructions];
+  attempt.shownClock = currentClock(attempt.shownClock);
+  const blocks = [attempt.shownClock.text, attempt.additionalInstructions];
   if (runtime.length > 0) blocks.push(`<tool-runtime>\n${runtime.join('\n')}\n</tool-runtime>`);
   return {
     number,

@@ -3,7 +3,7 @@ import type { ExecutionPlanAction, ExecutionResultAssertion } from '../../../con
 import { classifyBuiltInTool, type ToolAccessClass, type ToolCall } from '../../../contracts/tools.ts';
 import type { JsonObject } from '../../../contracts/values.ts';
 import { withWorkspaceRelativeTargets } from '../../guards/execution-result-contract.ts';
-import { parsedToolArguments } from '../../providers/providers.ts';
+import { isCutOff, parsedToolArguments, type ProviderStreamResult } from '../../providers/providers.ts';
 import { isBuiltInTool } from '../../tools/agent-tools.ts';
 import type { Attempt } from '../attempt/attempt.ts';
 import { stableToolValue, type ToolRecovery } from '../recovery/tool-recovery.ts';
@@ -13,6 +13,8 @@ export interface Call extends ToolCall {
   args: JsonObject;
   readonly activityId: string;
   readonly round: number;
+  /** The reply reached its output limit before the arguments were whole. */
+  readonly isCutOff: boolean;
   /** `external` for every name outside the built-in catalog. */
   readonly access: ToolAccessClass | 'external';
   /** Neither a read-only built-in tool nor an outside one that its server declares read-only. */
@@ -33,7 +35,12 @@ export interface CallReceipt {
   state: 'open' | 'completed' | 'reused';
 }
 
-export function readCall(attempt: Attempt, round: number, sent: ToolCall): Call {
+export function readCall(
+  attempt: Attempt,
+  round: number,
+  sent: ToolCall,
+  reply: Pick<ProviderStreamResult, 'ending'> = {},
+): Call {
   const access = isBuiltInTool(sent.name) ? classifyBuiltInTool(sent.name) : 'external';
   const isExternal = access === 'external';
   const call = isExternal ? sent : withWorkspaceRelativeTargets(sent, attempt.run.prepared.workspacePath);
@@ -42,6 +49,7 @@ export function readCall(attempt: Attempt, round: number, sent: ToolCall): Call 
     args: parsedToolArguments(call.arguments),
     activityId: randomUUID(),
     round,
+    isCutOff: isCutOff(reply, sent),
     access,
     hasSideEffect: isExternal ? !attempt.tools.external.metadata[call.name]?.readOnly : access !== 'read-only',
     playbookApplications: attempt.recovery.playbookApplications(call.name),

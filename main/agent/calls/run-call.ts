@@ -115,7 +115,8 @@ async function handleError(attempt: Attempt, call: Call, error: unknown, span: S
   const wasRefused = !call.invoked || isHostRefusal(error);
   const observed = wasRefused ? undefined : await observeContent(attempt, call, errorMessage(error));
   const failure: CallFailure = { kind: 'threw', text: observed?.audit.sanitized ?? errorMessage(error) };
-  await reactToFailure(attempt, call, failure);
+  // A call that never arrived whole says nothing about the run's strategy.
+  if (!call.isCutOff) await reactToFailure(attempt, call, failure);
   await showCallError(run, call, 'failed', failure.text);
   if (mayHaveActed) throw effectInDoubt(call, error, failure.text);
 

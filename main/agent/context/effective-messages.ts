@@ -8,16 +8,31 @@ export type TaskConversation = Pick<Task, 'messages' | 'contextSummary'>;
 /** The summary has no id. */
 export type ContextEntry = HistoryMessage & { id?: string };
 
+/**
+ * Of the answers to a prompt that was run more than once, only the newest that has text counts, and none while another
+ * is being written: a model would go on where an earlier one broke off, or refuse a conversation that ends with it.
+ */
 export function usableMessages(task: TaskConversation, assistantMessageId?: string): TaskMessage[] {
-  return task.messages.filter(
-    ({ id, content, status }) =>
-      id !== assistantMessageId && status !== 'queued' && status !== 'streaming' && content.trim(),
-  );
+  const usable: TaskMessage[] = [];
+  let isAnswered = false;
+  for (const message of task.messages.toReversed()) {
+    const { id, role, content, status, steering } = message;
+    const isOpen = id === assistantMessageId || status === 'queued' || status === 'streaming';
+    const hasText = content.trim() !== '';
+    if (hasText && !isOpen && (role === 'user' || !isAnswered)) usable.push(message);
+    // What the user sent into a running turn belongs to the prompt before it.
+    if (role === 'user') isAnswered &&= steering === true;
+    else isAnswered ||= hasText || isOpen;
+  }
+  return usable.reverse();
 }
 
-/** How many of the usable messages the summary covers; none when its last message is no longer among them. */
-export function coveredMessageCount(task: TaskConversation, usable: TaskMessage[]): number {
-  return usable.findIndex(({ id }) => id === task.contextSummary?.throughMessageId) + 1;
+/** How many of the usable messages the summary covers; none when its last message is gone. */
+export function coveredMessageCount({ messages, contextSummary }: TaskConversation, usable: TaskMessage[]): number {
+  if (!contextSummary) return 0;
+  const last = messages.findIndex(({ id }) => id === contextSummary.throughMessageId);
+  const covered = new Set(messages.slice(0, last + 1));
+  return usable.filter((message) => covered.has(message)).length;
 }
 
 function summaryMessage({ createdAt, sourceMessageCount, summary }: CompactionRecord): HistoryMessage {

@@ -46,3 +46,22 @@ test('an answer that is an unexecuted tool call is replaced, and makes the whole
     'u3',
   ]);
 });
+
+test.each([
+  ['a prompt that is run again', 'P half now', 'P'],
+  ['a new prompt after two answers', 'P half full P2 now', 'P full P2'],
+  ['a new prompt after an answer and an empty one', 'P half - P2 now', 'P half P2'],
+  ['what was sent into the second of three runs', 'P half S full now', 'P S'],
+])('%s: %s', (_when, conversation, sent) => {
+  const messages = conversation.split(' ').map(
+    (content, index): TaskMessage => ({
+      id: String(index),
+      role: /^[PS]/.test(content) ? 'user' : 'assistant',
+      content: content.replace('-', ''),
+      createdAt: '',
+      ...(content === 'S' && { steering: true }),
+    }),
+  );
+  const history = messageHistory({ messages }, String(messages.length - 1));
+  expect(history.map(({ content }) => content).join(' ')).toBe(sent);
+});

@@ -21,6 +21,7 @@ import {
 type Gate = (attempt: Attempt, call: Call) => void | Promise<void>;
 
 const COMMON_GATES: Gate[] = [
+  refuseCutCall,
   capIdenticalCalls,
   refuseBlockedTool,
   requirePlannedAction,
@@ -43,6 +44,10 @@ const TOOL_GATES = new Map<string, Gate>([
 export async function passGates(attempt: Attempt, call: Call): Promise<void> {
   for (const gate of COMMON_GATES) await gate(attempt, call);
   if (isBuiltIn(call)) await TOOL_GATES.get(call.name)?.(attempt, call);
+}
+
+function refuseCutCall(_attempt: Attempt, call: Call): void {
+  if (call.isCutOff) throw new Error(refusals.argumentsCutOff());
 }
 
 /** Refuses a write whose arguments name no target. */

@@ -8,7 +8,12 @@ import type { ProviderInput } from '../../../contracts/settings.ts';
 import type { AttachmentRecord, AutonomyMode, Task } from '../../../contracts/task.ts';
 import type { ApprovalDraft } from '../../../contracts/tools.ts';
 import { asRecord, type JsonObject, parseJson } from '../../../contracts/values.ts';
-import { type Reply, type ScriptedToolCall, startModelService } from '../../testing/model-service.ts';
+import {
+  type ModelRequest,
+  type Reply,
+  type ScriptedToolCall,
+  startModelService,
+} from '../../testing/model-service.ts';
 import { openTestStore } from '../../testing/test-store.ts';
 import type { AgentToolServices, SteeringMessage } from '../../tools/agent-tools.ts';
 import { ChangeControl } from '../../workspace/change-control.ts';
@@ -25,6 +30,8 @@ interface RunOptions {
   services?: AgentToolServices;
   attachments?: AttachmentRecord[];
   queue?: QueueRunOptions;
+  /** Repeats the last prompt; the given one is ignored. */
+  retry?: boolean;
   onEvent?: (event: AgentEvent) => void;
 }
 
@@ -65,7 +72,8 @@ export async function openEngine({ files = {}, provider, autonomyMode }: EngineO
     model.enqueue(...replies);
     const last = replies.at(-1);
     if (last !== undefined) model.answerWith(() => last);
-    const { runId } = await queueAgentTurn(store, taskId, prompt, options.attachments, false, options.queue);
+    const { attachments, retry, queue } = options;
+    const { runId } = await queueAgentTurn(store, taskId, prompt, attachments, retry, queue);
     const prepared = await prepareQueuedAgentTurn(store, taskId);
     const events: AgentEvent[] = [];
     const emit = (event: AgentEvent) => {
@@ -135,4 +143,10 @@ export function planQueries(channel: 'research' | 'web', ...queries: string[]): 
     deduplicateBy: ['url'],
     completionCriteria: ['取得原页'],
   });
+}
+
+/** The same calls from a model that has no native ones. */
+export function textActions({ system }: ModelRequest, ...toolCalls: ScriptedToolCall[]): string {
+  const [openingTag = ''] = /<quillfen_actions nonce="[^"]+">/.exec(system) ?? [];
+  return `${openingTag}${JSON.stringify(toolCalls)}</quillfen_actions>`;
 }
