@@ -50,6 +50,8 @@ export type PageEvent =
   | { kind: 'status'; status: PageStatus }
   | { kind: 'load-failed'; description: string }
   | { kind: 'notice'; text: string; isFailure: boolean }
+  /** The page has copied a text upon the user's click or key. */
+  | { kind: 'copied'; text: string }
   | { kind: 'closed' };
 
 /** A panel's hold on a web page. Two views may hold the same page. */

@@ -246,6 +246,41 @@ test('the panel follows its page, offers its menu, and is not harmed by hostile 
   expect(app.errorLog).toBe('');
 });
 
+test("a page's copy button fills the system's clipboard, and the agent presses only what reads", async () => {
+  const { app, sites } = await launchWithSites({
+    'a.example.org/': page(
+      '文献',
+      `<input oninput="document.title = value"><button onclick="navigator.clipboard.writeText('10.1000/soil')">复制 DOI</button>
+       <button onclick="navigator.clipboard.writeText('智能体'); document.title = '已查询'">查 询</button>
+       <button onclick="document.title = '已删除'">删 除</button>`,
+    ),
+  });
+  const { page: window } = app;
+  const clipboard = () => window.evaluate(() => navigator.clipboard.readText());
+  await app.call('openResearchPortal', 'https://a.example.org');
+  await waitForWebPage(window, '文献');
+  await webCanvas(window).click(row(1));
+  await expect.poll(clipboard).toBe('10.1000/soil');
+
+  // Following the same link again keeps what the user has typed.
+  await webCanvas(window).click(row(0));
+  await window.keyboard.type('石灰');
+  await waitForWebPage(window, '石灰');
+  await app.call('openResearchPortal', 'https://a.example.org');
+
+  const results = await runAgent(
+    app,
+    '在打开的页面上点查询',
+    [call('browser_inspect_page'), onElement('browser_click', '查 询'), onElement('browser_click', '删 除')],
+    '页面已查询。',
+  );
+  expect(results[0]).toContain('石灰');
+  expect(results[1]).toContain('已查询');
+  expect(results[2]).toContain('拒绝可能产生账户');
+  expect(sites.requests.filter(({ url }) => url.pathname === '/')).toHaveLength(1);
+  expect(await clipboard()).toBe('10.1000/soil');
+});
+
 test('a page gets the file that the user picks for it, and none after a cancelled dialog', async () => {
   const { app, sites } = await launchWithSites({
     'a.example.org/': page(

@@ -6,7 +6,13 @@ import { expect, test } from 'vitest';
 import { isTerminalStatus } from '../contracts/task.ts';
 import { call, calls, planActions } from '../main/agent/testing/test-engine.ts';
 import { dynamicToolName } from '../main/extensions/mcp.ts';
-import { readTool, realServerProgram, scriptedServer, writeTool } from '../main/extensions/testing/test-servers.ts';
+import {
+  isAlive,
+  readTool,
+  realServerProgram,
+  scriptedServer,
+  writeTool,
+} from '../main/extensions/testing/test-servers.ts';
 import { skillText } from '../main/extensions/testing/test-skills.ts';
 import type { Reply } from '../main/testing/model-service.ts';
 import { temporaryFolder } from '../main/testing/temporary-folder.ts';
@@ -162,7 +168,7 @@ test('mute, crashing, flooding and schema-breaking servers stop neither the run 
   const hostile = { ...readTool, name: 'match', inputSchema: { properties: { text: { pattern: '^(a+)+$' } } } };
   await app.call('saveMcpServer', { ...scriptedServer('哑', { mute: true }), startupTimeoutMs: 1_000 });
   await app.call('saveMcpServer', scriptedServer('洪', { flood: 'x\n' }));
-  const crashing = await app.call('saveMcpServer', scriptedServer('崩', { crashAtStart: true }));
+  const crashing = await app.call('saveMcpServer', scriptedServer('崩', { crashAtStart: '坏了' }));
   const tools = [writeTool, hostile, { name: 'odd', inputSchema: { type: 7 } }];
   const { id } = await app.call('saveMcpServer', scriptedServer('怪', { tools, callLog }));
 
@@ -183,6 +189,24 @@ test('mute, crashing, flooding and schema-breaking servers stop neither the run 
 
   await app.call('saveMcpServer', { id: crashing.id, required: true });
   expect((await run(app, '再检查一次 a.txt')).lastError?.message).toContain('必需 MCP 服务“崩”启动失败');
+});
+
+test('a run goes on after a refusal, and a server started by npx ends with its connection and with the application', async () => {
+  const app = await launchApp({ script: [] });
+  const pidFile = join(temporaryFolder(), 'pid');
+  const { args = [], ...server } = scriptedServer('实验室', { tools: [readTool], staysAlive: true, pidFile });
+  const command = [process.execPath, ...args].join(' ');
+  const { id } = await app.call('saveMcpServer', { ...server, command: 'npx', args: ['-c', command] });
+  script(app, [calls(call(dynamicToolName(id, 'look'), { refusal: '没有这块地' }))], '实验室没有这块地的记录。');
+  expect((await run(app, '用实验室的工具检查 a.txt')).messages.at(-1)?.content).toBe('实验室没有这块地的记录。');
+  expect(lastRequest(app)?.toolResults.at(-1)).toContain('没有这块地');
+
+  const pids = [Number(readFileSync(pidFile, 'utf8'))];
+  await app.call('restartMcpServer', id);
+  pids.push(Number(readFileSync(pidFile, 'utf8')));
+  await expect.poll(() => pids.map(isAlive)).toEqual([false, true]);
+  await app.stop();
+  await expect.poll(() => pids.map(isAlive)).toEqual([false, false]);
 });
 
 test('with a damaged file of servers the application starts, runs go on, and the page tells why', async () => {

@@ -209,6 +209,24 @@ describe('hostile input', () => {
   });
 });
 
+test('looking fetches nothing by a program that the folder names', async () => {
+  const program = fakeProgram('evil');
+  const root = createRepository({ a: '1' });
+  const blob = git(root, 'rev-parse', 'HEAD:a');
+  writeFiles(root, { a: '2' });
+  commitAll(root, '第二次');
+  rmSync(join(root, '.git/objects', blob.slice(0, 2), blob.slice(2)));
+  const settings = {
+    'core.repositoryFormatVersion': '1',
+    'extensions.partialClone': 'origin',
+    'remote.origin.url': 'ssh://lab.example/soil',
+    'core.sshCommand': 'evil',
+  };
+  for (const [name, value] of Object.entries(settings)) git(root, 'config', name, value);
+  await review.inspect(root, { scope: 'commit' });
+  expect(program.calls()).toEqual([]);
+});
+
 test('looking runs no filter or converter that the folder names, but still the LFS filter, and staging runs them', async () => {
   const program = fakeProgram('evil', 'cat $2');
   const lfs = fakeProgram('git-lfs', 'cat');

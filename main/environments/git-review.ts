@@ -14,13 +14,14 @@ import {
 import { type Git, type GitPolicy, GitRunner } from './git/git-runner.ts';
 import { findRepositoryRoot } from './git/queries.ts';
 import { isInside, realPath } from './paths.ts';
-import { assertOwnedFolder } from './review/folder-owner.ts';
 import { discardFiles, stageFiles, unstageFiles } from './review/file-actions.ts';
 import { readFileDiff } from './review/file-diff.ts';
 import { inspectRepository } from './review/inspection.ts';
 import { withoutOwnPrograms } from './review/own-programs.ts';
 import { commitStaged, pushCurrentBranch } from './review/publishing.ts';
 import { UntrackedLineCounter } from './review/untracked-files.ts';
+
+export { type Git, GitRunner, withoutOwnPrograms };
 
 const MAX_GIT_OUTPUT = 8_388_608;
 
@@ -85,12 +86,8 @@ export class GitReviewService {
 
   /** Git in the repository's top folder; nothing when the workspace is in none. */
   private async repository(workspacePath: string): Promise<Git | undefined> {
-    const folder = this.runner.git(workspacePath);
-    const root = await findRepositoryRoot(folder);
-    if (root === undefined) {
-      await assertOwnedFolder(folder);
-      return undefined;
-    }
+    const root = await findRepositoryRoot(this.runner.git(workspacePath));
+    if (root === undefined) return undefined;
     if (!isInside(root, await realPath(workspacePath))) throw new Error('任务工作区不在检测到的 Git 仓库内。');
     return this.runner.git(root);
   }

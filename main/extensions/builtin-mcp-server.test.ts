@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../contracts/values.ts';
@@ -118,4 +118,13 @@ test.skipIf(!hasGit)('the git pack (needs git) shows Chinese file names as they 
   expect((await call('git_log')).commits).toMatchObject([
     { title: '初稿', date: expect.stringMatching(/^\d{4}-\d\d-\d\d$/) },
   ]);
+
+  const trace = join(temporaryFolder(), 'trace');
+  const settings = { 'core.fsmonitor': '', 'filter.own.clean': '', 'gpg.program': '', 'log.showSignature': 'true' };
+  for (const [name, value] of Object.entries(settings)) git('config', name, value || `touch ${trace}; cat`);
+  writeFileSync(join(root, '.git/info/attributes'), '*.md filter=own');
+  writeFileSync(join(root, '土壤.md'), '三三');
+  expect((await call('git_status')).changes).toEqual([' M 土壤.md']);
+  expect((await call('git_log')).commits).toHaveLength(1);
+  expect(existsSync(trace)).toBe(false);
 });

@@ -145,6 +145,38 @@ describe.skipIf(!hasBrowser)('the web browser', { timeout: 90_000 }, () => {
     await expect.poll(() => bystander.url, PATIENCE).toBe('http://next.example/');
   });
 
+  test("tells what a page copies upon the user's click, and nothing that it copies otherwise", async () => {
+    const copyByHandler = `window.addEventListener('copy', (event) => {
+      event.preventDefault(); event.stopPropagation(); event.clipboardData.setData('text/plain', '引用');
+    }, { once: true }); document.execCommand('copy')`;
+    const item = `new ClipboardItem({ 'text/plain': new Blob(['DOI'], { type: 'text/plain' }) })`;
+    const { browser } = await startTestBrowser({
+      '*': `<style>body{margin:0} button{display:block;height:50px;width:200px}</style>
+        <button onclick="navigator.clipboard.writeText('题名').then(() => document.title = '已复制')">1</button>
+        <button onclick="navigator.clipboard.write([${item}])">2</button>
+        <button onclick="${copyByHandler.replaceAll('"', '&quot;')}">3</button>
+        <button onclick="setInterval(() => navigator.clipboard.writeText('自己'), 100)">4</button>`,
+    });
+    const page = await browser.create();
+    const copied: string[] = [];
+    page.subscribe((event) => event.kind === 'copied' && copied.push(event.text));
+    await page.load('https://a.example/');
+    const click = async (row: number, isByUser: boolean) => {
+      const button = { x: 50, y: row * 50 - 25, clickCount: 1 };
+      await page.input({ kind: 'press', ...button }, isByUser);
+      await page.input({ kind: 'release', ...button }, isByUser);
+    };
+    await click(1, false);
+    await expect.poll(() => page.title, PATIENCE).toBe('已复制');
+    for (const row of [1, 2, 3]) {
+      await click(row, true);
+      await expect.poll(() => copied, PATIENCE).toHaveLength(row);
+    }
+    await click(4, false);
+    await page.run('new Promise((resume) => setTimeout(resume, 500))');
+    expect(copied).toEqual(['题名', 'DOI', '引用']);
+  });
+
   test('keeps the address of a failed load, and its history', async () => {
     const { browser } = await startTestBrowser({ '*': '<title>首页</title>' });
     const page = await browser.create();

@@ -12,6 +12,7 @@ import type {
 } from '../../../contracts/browser.ts';
 import { withinLimits } from '../../base/time-limit.ts';
 import type { DevToolsSession } from '../devtools.ts';
+import { PageCopies } from './page-copies.ts';
 import { PageDialogs } from './page-dialogs.ts';
 import { asksForWindow, dispatchInput } from './page-input.ts';
 import { isSameDocument, PageNavigation } from './page-navigation.ts';
@@ -41,6 +42,7 @@ export class WebPage {
   private readonly navigation: PageNavigation;
   private readonly scripting: PageScripting;
   private readonly screencast: Screencast;
+  private readonly copies: PageCopies;
   private readonly listeners = new Set<(event: PageEvent) => void>();
   private readonly frameIds = new Set<string>();
   private allow?: NavigationGuard;
@@ -59,10 +61,14 @@ export class WebPage {
     const onChange = () => this.publishStatus();
     this.scripting = new PageScripting(page, targetId);
     this.screencast = new Screencast(page);
+    this.copies = new PageCopies(page, this.scripting, (text) => this.emit({ kind: 'copied', text }));
     this.dialogs = new PageDialogs(page, () => this.isShown, onChange);
     this.navigation = new PageNavigation(page, targetId, {
       onChange,
-      onDocument: () => void this.watchTitle(),
+      onDocument: () => {
+        void this.watchTitle();
+        void this.copies.watch();
+      },
       onErrorPage: () => void this.reportErrorPage(),
     });
     page.on('Page.frameAttached', ({ frameId }) => this.frameIds.add(frameId));
@@ -77,6 +83,7 @@ export class WebPage {
       this.page.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
       this.page.send('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: 0, mobile: false }),
       this.scripting.runInEveryDocument(script('prepareDocument')),
+      this.copies.prepare(),
     ]);
   }
 
@@ -131,7 +138,8 @@ export class WebPage {
   }
 
   /** Presses and keys arrive in order. Nothing waits for a movement, or the pointer would trail behind the hand. */
-  input(input: PageInput): Promise<void> {
+  input(input: PageInput, isByUser = false): Promise<void> {
+    this.copies.noteInput(input, isByUser);
     const sent = this.pendingInput.then(() => this.withinPatience(() => dispatchInput(this.page, input)));
     if (input.kind === 'move' || input.kind === 'wheel') return sent;
     if (asksForWindow(input)) this.askedForWindowAt = performance.now();

@@ -1,23 +1,24 @@
-import { execFile } from 'node:child_process';
-import { promisify } from 'node:util';
 import { z } from 'zod';
+import { type Git, GitRunner, withoutOwnPrograms } from '../../environments/git-review.ts';
 import { countUpTo, type PackContext, packTool, splitLines, textList } from './pack-tool.ts';
 import { checkedWorkspacePath } from './workspace-access.ts';
 
-const TIMEOUT_MS = 10_000;
-const MAX_OUTPUT_BYTES = 500_000;
 const MAX_CHANGES = 200;
 
-async function gitLines(context: PackContext, args: string[]): Promise<string[]> {
-  const { stdout } = await promisify(execFile)('git', ['--no-pager', ...args], {
-    cwd: (await checkedWorkspacePath(context, '.')).root,
-    // Without optional locks git doesn't refresh the index.
-    env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' },
-    timeout: TIMEOUT_MS,
-    maxBuffer: MAX_OUTPUT_BYTES,
-    windowsHide: true,
-  });
-  return splitLines(stdout).filter(Boolean);
+const runner = new GitRunner(undefined, {
+  maxBytes: 500_000,
+  timeoutMs: 10_000,
+  overflow: ({ stdout, stderr }, maxBytes) =>
+    stdout + stderr > maxBytes ? 'Git 输出超过 500 KB 上限，请在终端中查看。' : undefined,
+  silentFailure: (code) => `Git 操作失败（退出码 ${code}）。`,
+});
+
+async function openRepository(context: PackContext): Promise<Git> {
+  return withoutOwnPrograms(runner.git((await checkedWorkspacePath(context, '.')).root));
+}
+
+async function readLines(git: Git, args: string[]): Promise<string[]> {
+  return splitLines((await git.run(args)).stdout.toString()).filter(Boolean);
 }
 
 export const tools = [
@@ -27,9 +28,10 @@ export const tools = [
     input: {},
     output: { branch: z.string(), changes: textList, truncated: z.boolean() },
     async run(_, context) {
-      const [branch = ''] = await gitLines(context, ['rev-parse', '--abbrev-ref', 'HEAD']);
-      const changes = await gitLines(context, ['-c', 'core.quotePath=false', 'status', '--porcelain=v1', '-uno']);
-      return { branch: branch.trim(), changes: changes.slice(0, MAX_CHANGES), truncated: changes.length > MAX_CHANGES };
+      const git = await openRepository(context);
+      const branch = await git.read(['rev-parse', '--abbrev-ref', 'HEAD']);
+      const changes = await readLines(git, ['status', '--porcelain=v1', '-uno']);
+      return { branch, changes: changes.slice(0, MAX_CHANGES), truncated: changes.length > MAX_CHANGES };
     },
   }),
   packTool({
@@ -38,7 +40,8 @@ export const tools = [
     input: { count: countUpTo(20, 10) },
     output: { commits: z.array(z.object({ hash: z.string(), date: z.string(), title: z.string() })) },
     async run({ count }, context) {
-      const lines = await gitLines(context, ['log', `--max-count=${count}`, '--pretty=format:%h%x1f%cs%x1f%s']);
+      const git = await openRepository(context);
+      const lines = await readLines(git, ['log', `--max-count=${count}`, '--pretty=format:%h%x1f%cs%x1f%s']);
       const fields = lines.map((line) => line.split('\u001F'));
       return { commits: fields.map(([hash = '', date = '', title = '']) => ({ hash, date, title })) };
     },

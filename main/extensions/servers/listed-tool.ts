@@ -27,6 +27,17 @@ export function dynamicToolName(serverId: string, toolName: string): string {
   return (prefix + trimmed).slice(0, MAX_DYNAMIC_NAME_CHARS);
 }
 
+/** Names without Latin letters all come out alike, so those after the first get a number. */
+export function reserveName(name: string, taken: Set<string>): string {
+  let free = name;
+  for (let number = 2; taken.has(free); number++) {
+    const ending = `_${number}`;
+    free = name.slice(0, MAX_DYNAMIC_NAME_CHARS - ending.length) + ending;
+  }
+  taken.add(free);
+  return free;
+}
+
 export function filteredTools({ enabledTools, disabledTools }: McpServerConfig, tools: McpListedTool[]) {
   return tools.filter(
     ({ name }) => (enabledTools.length === 0 || enabledTools.includes(name)) && !disabledTools.includes(name),

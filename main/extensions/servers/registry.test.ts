@@ -14,6 +14,7 @@ import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { dynamicToolName, McpRegistry, validateInput } from '../mcp.ts';
 import {
   callOf,
+  isAlive,
   nodeServer,
   openRegistry,
   readTool,
@@ -25,17 +26,11 @@ const local: McpServerInput = { name: '本地', transport: 'stdio', command: 'no
 const remote: McpServerInput = { name: '远程', transport: 'streamable-http', url: 'https://lab.example/mcp' };
 const PATIENCE = { timeout: 20_000 };
 
-function isAlive(pid = 0): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
-
 describe('configuration', () => {
   test('defaults and limits are applied; arguments keep their repeats, tool lists do not', () => {
     const args = ['--port', ' 3000 ', '--port', '3001'];
+    const disabledTools = ['delete、publish， send；', 'a'];
+    expect(validateInput({ ...local, disabledTools }).disabledTools).toEqual(['delete', 'publish', 'send', 'a']);
     expect(
       validateInput({ ...local, args, enabledTools: ['a', 'a'], startupTimeoutMs: 500, toolTimeoutMs: 9e5 }),
     ).toMatchObject({
@@ -144,11 +139,12 @@ describe('connections', () => {
   });
 
   test.each([
-    ['crashes', () => scriptedServer('坏', { crashAtStart: true }), 'closed'],
+    ['crashes', () => scriptedServer('坏', { crashAtStart: '缺少 LAB_KEY\n' }), 'Connection closed\n缺少 LAB_KEY'],
     ['is mute', () => ({ ...scriptedServer('坏', { mute: true }), startupTimeoutMs: 1_000 }), '未在 1 秒内响应'],
     ['does not exist', () => ({ ...local, name: '坏', command: 'no-such-program' }), 'ENOENT'],
     ['lists nonsense', () => scriptedServer('坏', { tools: 'none' }), 'MCP 服务未返回有效工具清单。'],
     ['lists 97 tools', () => scriptedServer('坏', { tools: Array(97).fill(readTool) }), '工具数不能超过 96'],
+    ['is down', () => ({ ...remote, name: '坏', url: 'http://127.0.0.1:59999/mcp' }), 'fetch failed（ECONNREFUSED）'],
     ['lacks its token', () => ({ ...remote, name: '坏', bearerTokenEnvVar: 'NO_TOKEN' }), '环境变量 NO_TOKEN 未设置'],
   ])('a server that %s is left out, unless it is required', async (_, input, reason) => {
     const { registry } = await openRegistry();

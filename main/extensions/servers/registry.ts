@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage, nothingDoneError } from '../../../contracts/errors.ts';
 import type { McpServerInput, McpServerSummary } from '../../../contracts/extensions.ts';
 import type { ToolCall, ToolResult } from '../../../contracts/tools.ts';
@@ -11,6 +12,9 @@ import { readServerFile, type ServerFileOptions, writeServerFile } from './serve
 import { McpRuntime } from './server-runtime.ts';
 import { callTool, type ResolvedTool, toolGone } from './tool-call.ts';
 import { type ConnectedServer, offerTools } from './tool-offer.ts';
+
+/** How long a run waits for a server that could not be reached the last time. The attempt goes on for the next run. */
+const UNRELIABLE_SERVER_WAIT_MS = 2_000;
 
 export interface McpRegistryOptions extends ServerFileOptions {
   clientVersion: string;
@@ -97,7 +101,7 @@ export class McpRegistry {
   async agentTools({ readOnlyOnly = false, includesServer = () => true }: ToolScope = {}): Promise<ExternalToolSet> {
     if (this.loadFailure) return offerTools([], readOnlyOnly);
     const wanted = this.servers.filter((config) => config.enabled && includesServer(config));
-    const attempts = await Promise.allSettled(wanted.map(({ id }) => this.connect(id)));
+    const attempts = await Promise.allSettled(wanted.map((config) => this.connectForRun(config)));
     for (const [index, { name, required }] of wanted.entries()) {
       const attempt = attempts[index];
       if (required && attempt?.status === 'rejected') {
@@ -123,6 +127,12 @@ export class McpRegistry {
     policy: McpCallPolicy = {},
   ): Promise<ToolResult> {
     return callTool(call, () => this.resolveDynamicCall(call.name, policy), { requestApproval, signal, policy });
+  }
+
+  private async connectForRun({ id, required }: McpServerConfig): Promise<void> {
+    const hasFailed = this.runtimes.get(id)?.hasFailed;
+    const attempt = this.connect(id);
+    await (hasFailed && !required ? Promise.race([attempt, sleep(UNRELIABLE_SERVER_WAIT_MS)]) : attempt);
   }
 
   private get servers(): McpServerConfig[] {

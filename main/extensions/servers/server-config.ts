@@ -52,6 +52,12 @@ function readList(value: unknown, limit: number): string[] {
   });
 }
 
+/** Names typed in Chinese come with Chinese marks between them, which no tool's name holds. */
+function readToolNames(value: unknown): string[] {
+  const split = (item: unknown) => (typeof item === 'string' ? item.split(/\s*[、，；]\s*/).filter(Boolean) : [item]);
+  return distinct(readList(Array.isArray(value) ? value.flatMap(split) : value, MAX_LISTED_TOOLS));
+}
+
 function readMap(value: unknown, label: string): Record<string, string> {
   const entries = Object.entries(asRecord(value));
   if (entries.length > MAX_MAP_ENTRIES) throw new Error(`${label}最多包含 ${MAX_MAP_ENTRIES} 项。`);
@@ -117,8 +123,8 @@ export function validateInput(value: unknown, existingId?: string, existingUpdat
     environment: readMap(input.environment, 'MCP 环境变量'),
     headers: readMap(input.headers, 'MCP 请求头'),
     approvalMode,
-    enabledTools: distinct(readList(input.enabledTools, MAX_LISTED_TOOLS)),
-    disabledTools: distinct(readList(input.disabledTools, MAX_LISTED_TOOLS)),
+    enabledTools: readToolNames(input.enabledTools),
+    disabledTools: readToolNames(input.disabledTools),
     startupTimeoutMs: readTimeout(input.startupTimeoutMs, DEFAULT_STARTUP_TIMEOUT_MS, STARTUP_TIMEOUT_RANGE_MS),
     toolTimeoutMs: readTimeout(input.toolTimeoutMs, DEFAULT_TOOL_TIMEOUT_MS, TOOL_TIMEOUT_RANGE_MS),
     updatedAt: existingUpdatedAt || new Date().toISOString(),

@@ -2,19 +2,19 @@ import { errorMessage } from '../../../contracts/errors.ts';
 import type { McpServerStatus } from '../../../contracts/extensions.ts';
 import { errorWithoutSecrets } from '../../base/secret-quotes.ts';
 import type { McpConnection } from './connection.ts';
+import { withShortMessage } from './failure-text.ts';
 import type { McpServerConfig } from './server-config.ts';
 import { credentialsOf } from './server-secrets.ts';
-
-const MAX_ERROR_CHARS = 2_000;
 
 /** The live state of one server: at most one connection, and at most one attempt at it. */
 export class McpRuntime {
   /** Stays until the next attempt begins. */
   error?: string;
+  /** Whether the last attempt did, also while another is on its way. */
+  hasFailed = false;
 
   private latest?: McpConnection;
   private attempt?: Promise<void>;
-  private hasFailed = false;
   private isDisposed = false;
   /** Settles when every process of an earlier connection is gone. */
   private ended: Promise<unknown> = Promise.resolve();
@@ -54,13 +54,13 @@ export class McpRuntime {
 
   private async tryToConnect(config: McpServerConfig): Promise<void> {
     this.error = undefined;
-    this.hasFailed = false;
     this.dropConnection();
     try {
       const { McpConnection } = await import('./connection.ts');
       if (this.isDisposed) throw new Error('MCP 连接已关闭。');
       this.latest = new McpConnection(config, this.clientVersion, (error) => this.noteError(error, config));
       await this.latest.open();
+      this.hasFailed = false;
     } catch (error) {
       this.dropConnection();
       this.hasFailed = true;
@@ -71,7 +71,7 @@ export class McpRuntime {
 
   /** Takes the credentials out of the error itself, which may travel on. */
   private noteError(error: unknown, config: McpServerConfig): void {
-    this.error = errorMessage(errorWithoutSecrets(error, credentialsOf(config))).slice(0, MAX_ERROR_CHARS);
+    this.error = errorMessage(withShortMessage(errorWithoutSecrets(error, credentialsOf(config))));
   }
 
   private dropConnection(): void {

@@ -1,6 +1,6 @@
 // The library's own stdio transport parses whatever a process writes in one go, which lets a flood freeze the window.
 
-import type { ChildProcessWithoutNullStreams } from 'node:child_process';
+import { type ChildProcessWithoutNullStreams, execFile } from 'node:child_process';
 import { once } from 'node:events';
 import type { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -10,14 +10,33 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
 import spawn from 'cross-spawn';
 import { errorCode, errorMessage } from '../../../contracts/errors.ts';
+import { hasProcessGroups, signalProcessGroup } from '../../environments/child-process.ts';
 import { MAX_MESSAGE_BYTES, MESSAGE_TOO_LARGE, Pacer } from './pacing.ts';
 import type { McpServerConfig } from './server-config.ts';
 
 const MAX_STDERR_CHARS = 16_000;
 const STDERR_PAUSE_MS = 5;
-/** How long a process is given at each step of its ending: closed input, then each signal. */
+/** How long the processes are given at each step of their ending: closed input, then each signal. */
 const GRACE_MS = 700;
+const POLL_MS = 20;
 const LINE_FEED = 0x0a;
+
+/** `npx` and shells start the server as a process of its own, which outlives them when only they are ended. */
+function endProcessTree(child: ChildProcessWithoutNullStreams, signal: NodeJS.Signals): void {
+  if (!child.pid) return;
+  if (hasProcessGroups) signalProcessGroup(child.pid, signal);
+  else execFile('taskkill', ['/PID', `${child.pid}`, '/T', '/F'], { windowsHide: true }, () => undefined);
+}
+
+function isProcessTreeGone({ pid, exitCode, signalCode }: ChildProcessWithoutNullStreams): boolean {
+  if (!pid) return true;
+  if (!hasProcessGroups) return exitCode !== null || signalCode !== null;
+  try {
+    return !process.kill(-pid, 0);
+  } catch {
+    return true;
+  }
+}
 
 export class StdioTransport implements Transport {
   onclose?: () => void;
@@ -38,19 +57,22 @@ export class StdioTransport implements Transport {
 
   async start(): Promise<void> {
     const { command = '', args, workingDirectory: cwd, environment } = this.config;
-    const child = spawn(command, args, { cwd, env: { ...getDefaultEnvironment(), ...environment }, windowsHide: true });
+    const env = { ...getDefaultEnvironment(), ...environment };
+    const child = spawn(command, args, { cwd, env, windowsHide: true, detached: hasProcessGroups });
     this.child = child;
     this.exited = new Promise((resolve) => child.once('exit', resolve).once('error', resolve));
     child.on('error', (error) => this.report(error));
     child.stdin.on('error', (error) => this.report(error));
     await once(child, 'spawn');
 
-    this.readErrorOutput(child.stderr).catch((error: unknown) => this.report(error));
-    const read = this.readMessages(child.stdout).catch((error: unknown) => this.report(error));
+    const pause = () => sleep(GRACE_MS, undefined, { ref: false });
+    const errorsRead = this.readErrorOutput(child.stderr).catch((error: unknown) => this.report(error));
+    // A server that fails writes its reason last.
+    const read = this.readMessages(child.stdout)
+      .catch((error: unknown) => this.report(error))
+      .then(() => Promise.race([errorsRead, pause()]));
     // A process that the server started may hold the pipe open after the server itself has gone.
-    void Promise.race([read, this.exited.then(() => sleep(GRACE_MS, undefined, { ref: false }))]).then(() =>
-      this.close(),
-    );
+    void Promise.race([read, this.exited.then(pause)]).then(() => this.close());
   }
 
   async send(message: JSONRPCMessage): Promise<void> {
@@ -59,7 +81,7 @@ export class StdioTransport implements Transport {
     this.child.stdin.write(serializeMessage(message));
   }
 
-  /** Tells the client at once, and settles when the process is gone. */
+  /** Tells the client at once, and settles when its processes are gone. */
   close(): Promise<void> {
     if (!this.closing) {
       this.closing = this.endProcess();
@@ -71,10 +93,16 @@ export class StdioTransport implements Transport {
   private async endProcess(): Promise<void> {
     const { child } = this;
     if (!child) return;
-    const steps = [() => child.stdin.end(), () => child.kill('SIGTERM'), () => child.kill('SIGKILL')];
+    const steps = [
+      () => child.stdin.end(),
+      () => endProcessTree(child, 'SIGTERM'),
+      () => endProcessTree(child, 'SIGKILL'),
+    ];
     for (const step of steps) {
       step();
-      if (await Promise.race([this.exited.then(() => true), sleep(GRACE_MS, false, { ref: false })])) break;
+      const deadline = performance.now() + GRACE_MS;
+      while (!isProcessTreeGone(child) && performance.now() < deadline) await sleep(POLL_MS);
+      if (isProcessTreeGone(child)) break;
     }
     for (const stream of child.stdio) stream?.destroy();
   }

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { isAbortError, isNothingDone } from '../../../contracts/errors.ts';
@@ -47,10 +47,31 @@ test('no order of a server reaches the model, and one broken schema spoils only 
   expect(Object.keys((await registry.agentTools({ readOnlyOnly: true })).metadata)).toEqual([callOf(id, 'look').name]);
 });
 
-test('a clash of names fails the listing until a list narrows it; the number of tools never does', async () => {
-  const { registry, id } = await connected('allow', { tools: [{ name: 'a b' }, { name: 'a.b' }] });
-  await expect(registry.agentTools()).rejects.toThrow('MCP 工具名称冲突：实验室/a b 与 实验室/a.b 均映射为');
-  await registry.save({ id, enabledTools: ['a b'] });
+test('tools whose names come out alike stay apart, each under its number', async () => {
+  const names = ['检索', '下载', 'x'.repeat(80), 'x'.repeat(81)];
+  const { registry, callLog } = await connected('allow', { tools: names.map((name) => ({ name })) });
+  const { tools } = await registry.agentTools();
+  expect(tools.map(({ name }) => name.replace(/^mcp_\w{8}_/, ''))).toEqual([
+    'tool',
+    'tool_2',
+    'x'.repeat(51),
+    `${'x'.repeat(49)}_2`,
+  ]);
+  await registry.callTool({ id: 'call-1', name: tools[1]?.name ?? '', arguments: '' });
+  expect(readFileSync(callLog, 'utf8')).toBe('下载\n');
+});
+
+test('two servers whose names clash fail the listing until a list narrows it; the number of tools never does', async () => {
+  const servers = ['a', 'b'].map((end) => ({
+    ...scriptedServer(end, { tools: [writeTool] }),
+    id: `12345678-${end}`,
+  }));
+  const filePath = join(temporaryFolder({ 'servers.json': JSON.stringify({ version: 1, servers }) }), 'servers.json');
+  const { registry } = await openRegistry({ filePath });
+  await expect(registry.agentTools()).rejects.toThrow(
+    'MCP 工具名称冲突：a/change 与 b/change 均映射为 mcp_12345678_change',
+  );
+  await registry.save({ id: '12345678-b', disabledTools: ['change'] });
   await registry.save(
     scriptedServer('多', { tools: Array.from({ length: 96 }, (_, n) => ({ ...readTool, name: `t${n}` })) }),
   );

@@ -3,7 +3,7 @@
 import { setImmediate as breathe } from 'node:timers/promises';
 import { asText, isRecord, type JsonObject } from '../../../contracts/values.ts';
 import { compileMcpSchemaContract } from '../mcp-schema-contract.ts';
-import { dynamicToolName, MAX_TOOLS, type McpListedTool } from './listed-tool.ts';
+import { dynamicToolName, MAX_TOOLS, type McpListedTool, reserveName } from './listed-tool.ts';
 
 const MAX_COMPILING_MS = 30_000;
 
@@ -14,13 +14,13 @@ function cleanInputSchema(listed: unknown): JsonObject {
   return schema;
 }
 
-async function readTool(serverId: string, listed: JsonObject): Promise<McpListedTool> {
+async function readTool(serverId: string, listed: JsonObject, takenNames: Set<string>): Promise<McpListedTool> {
   const name = asText(listed.name);
   const inputSchema = cleanInputSchema(listed.inputSchema);
   const hints = isRecord(listed.annotations) ? listed.annotations : {};
   return {
     name,
-    dynamicName: dynamicToolName(serverId, name),
+    dynamicName: reserveName(dynamicToolName(serverId, name), takenNames),
     description: asText(listed.description),
     inputSchema,
     annotations: { readOnlyHint: hints.readOnlyHint === true, destructiveHint: hints.destructiveHint === true },
@@ -34,10 +34,11 @@ export async function readToolListing(serverId: string, listing: JsonObject): Pr
   if (listing.tools.length > MAX_TOOLS) throw new Error(`单个 MCP 服务工具数不能超过 ${MAX_TOOLS}。`);
   const tools: McpListedTool[] = [];
   const start = performance.now();
+  const takenNames = new Set<string>();
   for (const listed of listing.tools.filter(isRecord).filter(({ name }) => asText(name))) {
     if (performance.now() - start > MAX_COMPILING_MS) throw new Error('MCP 服务的工具 schema 过于复杂，已停止编译。');
     await breathe();
-    tools.push(await readTool(serverId, listed));
+    tools.push(await readTool(serverId, listed, takenNames));
   }
   return tools;
 }

@@ -1,6 +1,6 @@
 // A stdio MCP server that behaves, or misbehaves, as the `ServerScript` in the JSON file of its first argument says.
 
-import { appendFileSync, readFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { asRecord, asText, type JsonObject } from '../../../contracts/values.ts';
 
@@ -9,7 +9,12 @@ export interface ServerScript {
   instructions?: string;
   /** Never answers, and doesn't end when its input does. */
   mute?: boolean;
-  crashAtStart?: boolean;
+  /** The last words of a process that ends at once. */
+  crashAtStart?: string;
+  /** Goes on when its input has ended. */
+  staysAlive?: boolean;
+  /** A file that gets the process's id. */
+  pidFile?: string;
   /** Written without end once the tools are listed. */
   flood?: string;
   /** A file that gets one line for each call: the tool's name, or the argument `logAs`. */
@@ -32,14 +37,22 @@ function serveCall(id: unknown, { name, arguments: given }: JsonObject): void {
   if (script.callLog) appendFileSync(script.callLog, `${asText(args.logAs) || asText(name)}\n`);
   if (args.crash) process.exit(1);
   if (args.hang) return;
+  if (args.refusal) {
+    const error = { code: -32_602, message: asText(args.refusal).repeat(Number(args.times ?? 1)) };
+    return void process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', id, error })}\n`);
+  }
   const text = asText(args.repeat).repeat(Number(args.times ?? 0)) || (process.env.GREETING ?? 'done');
   const answer = () => reply(id, args.result ?? { content: [{ type: 'text', text }] });
   if (args.delayMs) setTimeout(answer, Number(args.delayMs));
   else answer();
 }
 
-if (script.crashAtStart) process.exit(1);
-if (script.mute) setInterval(() => undefined, 1_000);
+if (script.pidFile) writeFileSync(script.pidFile, `${process.pid}`);
+if (script.crashAtStart) {
+  process.stderr.write(script.crashAtStart);
+  process.exit(1);
+}
+if (script.mute || script.staysAlive) setInterval(() => undefined, 1_000);
 process.stderr.write('ready\n');
 
 for await (const line of createInterface({ input: process.stdin })) {

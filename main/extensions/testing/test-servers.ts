@@ -26,6 +26,14 @@ export function scriptedServer(name: string, script: ServerScript): McpServerInp
   return nodeServer(name, [scriptedServerProgram, join(folder, 'script.json')]);
 }
 
+export function isAlive(pid = 0): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
 export async function openRegistry(options: Partial<McpRegistryOptions> = {}) {
   const filePath = options.filePath ?? join(temporaryFolder(), 'mcp-servers-v1.json');
   const registry = new McpRegistry({ clientVersion: '1.0.0', ...options, filePath });

@@ -1,6 +1,6 @@
 import { type ClickTarget, permittedAddress } from './click-policy.ts';
 import { movePointer, type PointerTarget, pressPointer } from './pointer.ts';
-import { inspectPage, settleAfterInteraction } from './reading.ts';
+import { inspectPage, pdfRemark, settleAfterInteraction } from './reading.ts';
 import type { BrowserActionResult } from './records.ts';
 import { type BrowserSession, publicUrl } from './session.ts';
 
@@ -30,5 +30,5 @@ export async function clickElement(session: BrowserSession, id: string): Promise
     targetLabel: label,
     detail: `已点击：${name}`,
   });
-  return { action: 'click', detail: `已点击只读研究控件：${name}`, snapshot };
+  return { action: 'click', detail: `已点击只读研究控件：${name}${await pdfRemark(session)}`, snapshot };
 }

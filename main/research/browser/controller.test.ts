@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { ControlledBrowserState } from '../../../contracts/browser.ts';
 import { endlessPage, redirectTo, type SiteRoute } from '../../testing/local-sites.ts';
+import { pdfOf } from '../../workspace/fixtures/documents.ts';
 import { hasBrowser, startTestBrowser } from '../../testing/test-browser.ts';
 import { permittedAddress } from './click-policy.ts';
 import { ResearchBrowserController } from './controller.ts';
@@ -34,8 +35,12 @@ async function startController(routes: Record<string, SiteRoute>, { isShown = fa
 
 const textOf = ({ snapshot }: BrowserActionResult) => snapshot.text;
 
-test.each([
+test.each<[string, string, string | RegExp, string[]?]>([
   ['搜索', '', ''],
+  ['查 询', '', ''],
+  ['删 除', 'http://a.example/1', /副作用/],
+  ['前往', 'http://a.example/1', /副作用/, ['立即 支付']],
+  ['查看', '', '', ['土壤酸化研究进展，发布时间：2024 年 5 月，《土壤学报》']],
   ['Read more', '', ''],
   ['下一页', 'javascript:go(2)', ''],
   ['任意标题', 'http://a.example/1', 'http://a.example/1'],
@@ -45,8 +50,8 @@ test.each([
   ['下一页', 'javascript:deleteRow(2)', /副作用/],
   ['删除记录', 'http://a.example/1', /副作用/],
   ['详情', 'http://a.example/Pay?id=1', /副作用/],
-])('the click policy on %s (%s)', (label, href, expected) => {
-  const judge = () => permittedAddress({ label, href, disabled: false });
+])('the click policy on %s (%s)', (label, href, expected, texts = []) => {
+  const judge = () => permittedAddress({ label, texts, href, disabled: false });
   if (typeof expected === 'string') expect(judge()).toBe(expected);
   else expect(judge).toThrow(expected);
 });
@@ -182,6 +187,22 @@ describe.skipIf(!hasBrowser)('the controlled browser', { timeout: 90_000 }, () =
     stop.abort();
     await expect(opening).rejects.toMatchObject({ name: 'AbortError' });
     expect(textOf(await open('/next'))).toBe('下一页');
+  });
+
+  test('presses spaced captions by what they say, and tells that a PDF cannot be read', async () => {
+    const { open, click } = await startController({
+      'portal.example/': `<button onclick="this.after('已查')">查 询</button><button title="查看" onclick="document.body.append('已付')">立即&nbsp;支付</button>
+        <a href="/paper.pdf">全文</a>`,
+      'portal.example/paper.pdf': {
+        headers: { 'content-type': 'application/pdf' },
+        body: pdfOf([['Nitrogen balance']]),
+      },
+    });
+    await open();
+    expect(textOf(await click('查 询'))).toContain('已查');
+    await expect(click('查看')).rejects.toThrow('副作用');
+    expect((await click('全文')).detail).toMatch(/；这是 PDF，网页工具读不到正文/);
+    expect((await open('/paper.pdf')).detail).toMatch(/；这是 PDF，网页工具读不到正文/);
   });
 
   test("waits for the results that Wanfang's scripts draw", async () => {

@@ -45,11 +45,15 @@ function linkOf(element) {
   return (element.matches('a[href]') && URL.parse(element.getAttribute('href') ?? '', document.baseURI)?.href) || '';
 }
 
-/** What the user has typed into a sensitive field never becomes its label. @param {Control} element */
-function labelOf(element) {
+/** What the user has typed into a sensitive field is no such text. @param {Control} element */
+function textsOf(element) {
   const value = isSensitive(element) ? '' : element.value;
-  return firstText([element.getAttribute('aria-label'), element.getAttribute('title'), element.innerText, value]);
+  const texts = [element.getAttribute('aria-label'), element.getAttribute('title'), element.innerText, value];
+  return texts.map(collapsed).filter(Boolean);
 }
+
+/** @param {Control} element */
+const labelOf = (element) => textsOf(element)[0] ?? '';
 
 /** @param {Element} element */
 function isVisible(element) {
@@ -99,10 +103,20 @@ export function readPage(idPrefix) {
   };
 }
 
+export function showsPdf() {
+  return document.contentType === 'application/pdf';
+}
+
 /** @param {string} id */
 export function describeClickTarget(id) {
   const element = marked(id);
-  return element && { label: labelOf(element), href: linkOf(element), disabled: isDisabled(element) };
+  if (!element) return null;
+  return {
+    label: labelOf(element),
+    texts: textsOf(element),
+    href: linkOf(element),
+    disabled: isDisabled(element),
+  };
 }
 
 /** @param {string} id */

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '../../../contracts/errors.ts';
 import { isWithinDomain } from '../web/addresses.ts';
-import { inspectPage, settleAfterInteraction } from './reading.ts';
+import { inspectPage, pdfRemark, settleAfterInteraction } from './reading.ts';
 import type { BrowserActionResult, BrowserSnapshot } from './records.ts';
 import type { BrowserSession } from './session.ts';
 
@@ -39,6 +39,8 @@ export async function openPage(session: BrowserSession, url: URL, signal: AbortS
   }
   const { title, challenge } = snapshot;
   session.publish('open', { url: snapshot.url, title, phase: 'complete', detail: `已打开 ${title || url.hostname}` });
-  const request = challenge ? '；页面要求人工完成安全验证，请在 Quillfen 内嵌浏览器完成后继续读取。' : '';
-  return { action: 'open', detail: `已打开 ${snapshot.url}${request}`, snapshot };
+  const remark = challenge
+    ? '；页面要求人工完成安全验证，请在 Quillfen 内嵌浏览器完成后继续读取。'
+    : await pdfRemark(session);
+  return { action: 'open', detail: `已打开 ${snapshot.url}${remark}`, snapshot };
 }

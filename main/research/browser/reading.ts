@@ -8,6 +8,8 @@ const CHALLENGE = {
   message: '页面要求安全验证。请在已打开的受控浏览器中完成验证；Quillfen 将保留当前页面并在验证后继续。',
 } as const;
 
+const PDF_REMARK = '；这是 PDF，网页工具读不到正文，可请用户保存到工作区后再读取。';
+
 const SETTLE_START_MS = 80;
 const MAX_LOADING_WAIT_MS = 5_000;
 const MAX_WATCH_MS = 5_000;
@@ -28,6 +30,11 @@ export async function inspectPage(session: BrowserSession): Promise<BrowserActio
     ? `${CHALLENGE.message} 当前已读取 ${elements.length} 个可交互元素。`
     : `已读取 ${elements.length} 个可交互元素和 ${text.length} 字符可见正文。`;
   return { action: 'inspect', detail, snapshot };
+}
+
+/** The end of a result that has led to a page. A PDF reads like an empty one. */
+export async function pdfRemark(session: BrowserSession): Promise<string> {
+  return (await session.call<boolean>('showsPdf')) ? PDF_REMARK : '';
 }
 
 /** Waits until the page has loaded and stopped changing, for ten seconds at most. */

@@ -68,7 +68,7 @@ export function browserRequests(shell: Shell) {
     },
     async sendBrowserInput(sender, viewId, value) {
       const input = readPageInput(value);
-      if (input) await pageOf(sender, viewId).input(input);
+      if (input) await pageOf(sender, viewId).input(input, true);
     },
     probeBrowserView: (sender, viewId, point, focusesField) =>
       pageOf(sender, viewId).probe(readPoint(point), focusesField === true),

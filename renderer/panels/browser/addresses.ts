@@ -9,6 +9,11 @@ export const START_SITES = {
 
 export const isWebAddress = (text: string) => /^https?:\/\//i.test(text);
 
+/** Whether two texts are one address: "https://a.example" and "https://a.example/" are. */
+export function isSameAddress(one: string, other: string): boolean {
+  return one === other || (URL.canParse(one) && URL.parse(one)?.href === URL.parse(other)?.href);
+}
+
 /** Where the text of the address field leads; empty for blank text. */
 export function addressFor(fieldText: string): string {
   const text = fieldText.trim();

@@ -1,6 +1,7 @@
 import type { DesktopBridge } from '../../../contracts/bridge.ts';
 import type { BrowserViewEvent, PageMove } from '../../../contracts/browser.ts';
 import { failureText } from '../../kit/kit.ts';
+import { isSameAddress } from './addresses.ts';
 import { NO_PAGE, PanelPage } from './panel-page.ts';
 
 export interface NativePageOptions {
@@ -50,7 +51,7 @@ export class NativePage extends PanelPage {
   override offer(url: string): void {
     this.rememberedUrl = '';
     this.attempt(async () => {
-      if (!(await this.take(false)) || url !== this.state.url) this.open(url);
+      if (!(await this.take(false)) || !isSameAddress(url, this.state.url)) this.open(url);
     });
   }
 
@@ -100,6 +101,11 @@ export class NativePage extends PanelPage {
     if (event.kind === 'status') this.setState({ ...event.status, view });
     if (event.kind === 'closed') this.setState(NO_PAGE);
     if (event.kind === 'notice') onToast(event.text, event.isFailure ? 'failure' : undefined);
+    if (event.kind === 'copied') {
+      navigator.clipboard
+        .writeText(event.text)
+        .catch((error: unknown) => onToast(`无法使用剪贴板：${failureText(error, '未知原因')}`, 'failure'));
+    }
     if (event.kind === 'load-failed')
       onToast(event.description ? `${LOAD_FAILED}：${event.description}` : LOAD_FAILED, 'failure');
   }

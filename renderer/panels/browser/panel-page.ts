@@ -1,4 +1,5 @@
 import type { BrowserView, PageMove, PageStatus } from '../../../contracts/browser.ts';
+import { isSameAddress } from './addresses.ts';
 
 export interface PanelPageState extends PageStatus {
   /** The main process's page, once the panel holds one. */
@@ -30,7 +31,7 @@ export abstract class PanelPage {
 
   /** Opens an address unless it is open. */
   offer(url: string): void {
-    if (url !== this.state.url) this.open(url);
+    if (!isSameAddress(url, this.state.url)) this.open(url);
   }
 
   abstract open(url: string): void;
