@@ -129,6 +129,9 @@ export const MAX_ACCELERATORS = 2;
 const ACCELERATOR =
   /^Ctrl(\+Alt)?(\+Shift)?\+(Key[A-Z]|Digit\d|F([1-9]|1[0-2])|Bracket(Left|Right)|Backquote|Comma|Slash|Equal|Minus|Semicolon|Quote|Backslash|Period|Arrow(Left|Right|Up|Down)|Space|Delete|Home|End|Page(Up|Down))$/;
 
+/** Every text of the window is edited with these. */
+const EDITING_KEY = /^Ctrl\+Key[ACVXYZ]$/;
+
 export function isAccelerator(text: string): boolean {
   return ACCELERATOR.test(text);
 }
@@ -141,6 +144,9 @@ function readAccelerators(value: unknown): string[] {
   if (!Array.isArray(value) || value.length > MAX_ACCELERATORS) throw new Error('每项命令最多设置两个快捷键。');
   const accelerators = distinct(value.map((item) => trimmedText(item)));
   if (!accelerators.every(isAccelerator)) throw new Error('快捷键必须包含 Ctrl，并使用受支持的非系统保留按键。');
+  if (accelerators.some((key) => EDITING_KEY.test(key))) {
+    throw new Error('Ctrl 与 A、C、V、X、Y 或 Z 用于编辑文字，不能设为快捷键。');
+  }
   return accelerators;
 }
 
@@ -164,4 +170,12 @@ export function validateShortcutOverrides(value: unknown): ShortcutOverrides {
   }
   assertNoConflict(overrides);
   return overrides;
+}
+
+/** Editing keys could be bound once. Such a binding goes alone, and the others stay. */
+export function withoutEditingKeys(stored: unknown): unknown {
+  if (!isRecord(stored)) return stored;
+  const kept = (value: unknown) =>
+    Array.isArray(value) ? value.filter((key) => !EDITING_KEY.test(trimmedText(key))) : value;
+  return Object.fromEntries(Object.entries(stored).map(([id, value]) => [id, kept(value)]));
 }

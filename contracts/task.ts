@@ -230,6 +230,9 @@ export interface TaskArtifact {
 export type ChangeOperation = 'added' | 'modified' | 'deleted';
 export type ReviewStatus = 'pending' | 'accepted' | 'reverted' | 'conflict' | 'unavailable';
 
+/** So many changes can be kept or taken back in one request. */
+export const MAX_REVIEWED_CHANGES = 32;
+
 export interface FileChange {
   id: string;
   path: string;

@@ -12,6 +12,9 @@ export interface WorkspaceInfo {
   writable: boolean;
 }
 
+/** A listing of a folder ends here; what lies beyond is found by searching. */
+export const MAX_LISTED_ENTRIES = 1_000;
+
 export interface WorkspaceEntry {
   name: string;
   path: string;

@@ -175,7 +175,6 @@ async function approveAndRevert(app: TestApp, folder: string): Promise<void> {
   expect(readFileSync(join(folder, NOTE), 'utf8')).toBe('周五取土样');
 
   await page.getByRole('button', { name: /^变更审查 · / }).click();
-  await button(pane(app), '查看 Quillfen 记录').click();
   const change = pane(app).getByRole('article', { name: NOTE });
   await button(change, '撤销').click();
   await button(page, '校验并撤销').click();

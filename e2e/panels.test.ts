@@ -65,7 +65,6 @@ test('a run writes two files: one is kept and read, the other taken back', async
   await page.locator('.answer[data-status="completed"]').waitFor();
 
   await page.getByRole('button', { name: /^变更审查 · / }).click();
-  await page.getByRole('tab', { name: /^Quillfen 记录/ }).click();
   const kept = pane(page).getByRole('article', { name: '报告.md' });
   const reverted = pane(page).getByRole('article', { name: '产量.csv' });
   await button(kept, '查看差异').click();
@@ -159,9 +158,15 @@ test('files are previewed, found by their content and opened again with their ta
   await shown(preview, '可复核结构');
 
   await open('scan.png');
-  await button(preview, '缩小图片').click();
+  const percentage = async () => Number.parseInt((await preview.locator('.percentage').textContent()) ?? '', 10);
+  await expect.poll(percentage).toBeLessThan(75);
+  const fitted = await percentage();
+  await button(preview, '放大图片').click();
+  expect(await percentage()).toBe(fitted + 25);
+  for (const _ of Array.from({ length: 2 })) await button(preview, '缩小图片').click();
   await button(preview, '顺时针旋转').click();
-  await shown(preview, '75% · 旋转 90°');
+  await shown(preview, '25% · 旋转 90°');
+  expect(await button(preview, '缩小图片').isDisabled()).toBe(true);
   await button(preview, '适合窗口').click();
   const [picture, stage] = [await sizeOf(preview.getByRole('img')), await sizeOf(preview.locator('.image-stage'))];
   expect([picture.width <= stage.width, picture.height <= stage.height]).toEqual([true, true]);
@@ -171,8 +176,6 @@ test('files are previewed, found by their content and opened again with their ta
   await expect.poll(() => app.opened).toEqual([join(app.workspace, '资料/高程.tif')]);
   await open('小区.geojson');
   expect(await preview.locator('.fact-counts dd').allTextContents()).toEqual(['2', '1', '1']);
-  await button(page, '展开面板').click();
-  await button(page, '恢复面板').click();
 
   // Closing the last file shows the one before it
   await button(files, '关闭 小区.geojson').click();
@@ -184,13 +187,19 @@ test('files are previewed, found by their content and opened again with their ta
   await files.getByRole('button', { name: /^笔记\.txt:2/ }).click();
   await shown(preview, '砂姜黑土的容重');
 
+  writeFileSync(join(app.workspace, '笔记.txt'), '潮土的容重\n');
+  await button(page, '展开面板').click();
+  await button(files, '刷新文件').click();
+  await shown(preview, '潮土的容重');
+  await button(page, '恢复面板').click();
+
   const leaveAndReturn = async () => {
     await page.keyboard.press('Control+BracketLeft');
     await pane(page).waitFor({ state: 'detached' });
     await page.keyboard.press('Control+BracketRight');
   };
   await leaveAndReturn();
-  await shown(preview, '砂姜黑土的容重');
+  await shown(preview, '潮土的容重');
   rmSync(join(app.workspace, '笔记.txt'));
   await leaveAndReturn();
   await toast(page, '文件或文件夹不存在').waitFor();
@@ -286,6 +295,9 @@ test('tabs, drags and a changed shortcut, and what a restart keeps of them', asy
   await button(command, '录入').click();
   await page.keyboard.press('Control+k');
   await page.getByText('该按键已被另一项命令占用，请先修改冲突项。').waitFor();
+  await button(command, '录入').click();
+  await page.keyboard.press('Control+c');
+  await page.getByText('用于编辑文字，不能设为快捷键').waitFor();
   await button(command, '录入').click();
   await page.keyboard.press('Control+Alt+m');
   await page.getByText('1 项已自定义').waitFor();

@@ -173,6 +173,9 @@ test('under zoom, menus open at the pointer and the resizer follows it; dragged 
   const handle = page.getByLabel('调整左侧栏宽度');
   await dragBy(page, handle, 110);
   expect(await handle.getAttribute('aria-valuenow')).toBe('392');
+  await app.look(760, 900);
+  await expect.poll(() => handle.getAttribute('aria-valuenow')).toBe('331');
+  await app.look(1400, 900);
   await dragBy(page, handle, -300);
   await button(page, '打开左侧栏').click();
   expect(await handle.getAttribute('aria-valuenow')).toBe('392');
@@ -203,10 +206,11 @@ test('the menus edit the prompt box, and a selected answer is copied with its fo
   await expect.poll(() => promptBox(page).inputValue()).toBe('');
 });
 
-test('a quick chat runs beside the task, ignores the keys of an input method, and can be opened and deleted', async () => {
+test('a quick chat runs beside the task, in its project, ignores the keys of an input method, and can be opened and deleted', async () => {
   const app = await launchApp({ script: ['**容重**是单位体积干土的质量。'] });
-  await storeTasks(app, ['甲'], [{ title: '草稿' }]);
+  const [, project] = await storeTasks(app, ['甲', '乙'], [{ title: '数据' }, { title: '草稿' }]);
   const { page } = app;
+  await button(sidebar(page), '乙').click();
   await chooseFromMenu(page, '草稿', '在侧边聊天中打开');
   const chat = page.getByRole('region', { name: '快速对话' });
   const input = chat.getByRole('textbox');
@@ -222,8 +226,15 @@ test('a quick chat runs beside the task, ignores the keys of an input method, an
   await expect.poll(() => shownTitle(page)).toBe('快速对话 · 你好 呀');
   await button(page, '更多任务操作').click();
   await page.getByRole('menuitem', { name: '删除' }).click();
+  await app.call('activateWorkspacePath', join(app.home, '甲'));
   await button(page, '永久删除').click();
-  await expect.poll(() => shownTitle(page)).toBe('草稿');
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' });
+
+  await button(sidebar(page), '草稿').click();
+  await page.keyboard.press('Control+n');
+  await expect
+    .poll(async () => (await app.call('bootstrap')).tasks.map(({ workspacePath }) => workspacePath))
+    .toEqual([project, join(app.home, '甲'), project]);
 });
 
 test('the appearance applies at once and is kept; a picture that cannot be shown leaves the last one', async () => {

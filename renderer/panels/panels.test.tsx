@@ -8,7 +8,7 @@ import type { Task } from '../../contracts/task.ts';
 import type { UpdateSnapshot } from '../../contracts/updates.ts';
 import type { WorkspaceSearchHit } from '../../contracts/workspace.ts';
 import { createShell } from '../shell/shell.ts';
-import { ShellContext } from '../shell/shell-context.ts';
+import { ShellContext, useShellState } from '../shell/shell-context.ts';
 import { selectListedTask } from '../shell/state/selectors.ts';
 import { demoWorkspace } from './files/demo-workspace.ts';
 import { WorkspaceBrowser } from './files/WorkspaceBrowser.tsx';
@@ -34,6 +34,7 @@ async function show(surface: (task: Task) => ReactNode, bridge?: Partial<Desktop
   return { shell, task };
 }
 
+const CurrentFiles = () => <WorkspaceBrowser task={useShellState(selectListedTask)} visible />;
 const press = async (name: string | RegExp) => fireEvent.click(await screen.findByRole('button', { name }));
 const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
 
@@ -67,6 +68,40 @@ test('the files tool drops the answer to an earlier search', async () => {
   await act(async () => searches[1]?.([]));
   await act(async () => searches[0]?.([{ name: '氮.md', path: '氮.md', type: 'file', matchKind: 'name' }]));
   expect(screen.getByRole('status').textContent).toBe('找到 0 个结果');
+});
+
+test('the end of a run shows the open file anew, unless it was left', async () => {
+  const demoFile = await demoWorkspace.readWorkspaceFile('研究提纲.md');
+  let content = '旧稿';
+  const readWorkspaceFile = vi.fn(async (path: string) => ({
+    ...demoFile,
+    kind: 'text' as const,
+    path,
+    language: 'text',
+    extension: '.txt',
+    content,
+    truncated: false,
+  }));
+  const { shell, task } = await show(() => <CurrentFiles />, { ...demoWorkspace, readWorkspaceFile });
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  );
+  const endRun = (activeRunId?: string) => act(async () => shell.applyTaskUpdate({ ...task(), activeRunId }));
+  await press(/^研究提纲/);
+  const shown = await screen.findByText('旧稿');
+  await endRun('run');
+  expect(screen.getByText('旧稿')).toBe(shown);
+  content = '新稿';
+  await endRun();
+  await screen.findByText('新稿');
+  await press('新建文件标签');
+  content = '再改';
+  await endRun('next');
+  expect(screen.queryByRole('region', { name: '文件预览' })).toBeNull();
 });
 
 test('a pushed update is offered, downloaded, and its refused install is told', async () => {

@@ -88,7 +88,7 @@ function Conversation() {
       onOpenArtifact={(path) => shell.openDeliverable(path, task.id)}
       onRevealArtifact={(path) => shell.revealDeliverable(path, task.id)}
       onOpenTurnArtifacts={() => shell.openTool('preview')}
-      onOpenTurnChanges={() => shell.openTool('changes')}
+      onOpenTurnChanges={shell.openRecordedChanges}
       onRetryCurrentInfo={() => shell.continueSearch(task)}
       onOpenApprovals={(subTask = task) => shell.reopenApprovals(subTask.id)}
       onApprovalResolved={shell.applyTaskUpdate}

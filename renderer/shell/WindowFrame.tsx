@@ -5,6 +5,7 @@ import { AppTitlebar } from './AppTitlebar.tsx';
 import { ThemeWallpaper } from './appearance/ThemeWallpaper.tsx';
 import { TaskDialogs } from './dialogs/TaskDialogs.tsx';
 import { CommandPalette } from './palette/CommandPalette.tsx';
+import { useFittedSize } from './fitted-panes.ts';
 import { RecoveryBanner } from './RecoveryBanner.tsx';
 import { Surface } from './Surface.tsx';
 import { useShell, useShellState } from './shell-context.ts';
@@ -41,12 +42,12 @@ function frameClasses(state: ShellState): string {
 
 /** Its regions come as children, so a change of flags or sizes renders this one element and nothing in it. */
 function Grid({ children }: { children: ReactNode }) {
-  const rightWidth = `${useShellState((state) => state.rightWorkspaceWidth)}px`;
+  const rightWidth = `${useFittedSize('rightWorkspaceWidth')}px`;
   const sizes: CSSProperties & Record<`--${string}`, string> = {
-    '--sidebar-width': `${useShellState((state) => state.sidebarWidth)}px`,
+    '--sidebar-width': `${useFittedSize('sidebarWidth')}px`,
     '--inspector-width': rightWidth,
     '--right-workspace-width': rightWidth,
-    '--docked-tool-height': `${useShellState((state) => state.toolDrawerHeight)}px`,
+    '--docked-tool-height': `${useFittedSize('toolDrawerHeight')}px`,
   };
   return (
     <div className={useShellState(frameClasses)} style={sizes}>

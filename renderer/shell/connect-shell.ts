@@ -5,7 +5,6 @@ import { followPendingDeepLink } from './deep-links.ts';
 import { handleCommandKey } from './keyboard-commands.ts';
 import { createRunEventSync } from './run-events.ts';
 import type { Shell } from './shell.ts';
-import { fitPanes } from './state/pane-fit.ts';
 import { findTask } from './state/selectors.ts';
 import { keepStateStored } from './state/stored-state.ts';
 
@@ -45,15 +44,20 @@ function followWindowSize({ store }: Shell): Release[] {
   const looksMaximized = () =>
     Boolean(document.fullscreenElement) ||
     (outerWidth >= screen.availWidth - WINDOW_FRAME_PX && outerHeight >= screen.availHeight - WINDOW_FRAME_PX);
-  const fit = () =>
-    store.set((state) => ({ ...fitPanes(state), maximized: reported ? state.maximized : looksMaximized() }));
-  fit();
-  document.addEventListener('fullscreenchange', fit);
+  const estimate = () => {
+    if (!reported) store.set({ maximized: looksMaximized() });
+  };
+  estimate();
+  document.addEventListener('fullscreenchange', estimate);
   const stopReports = window.quillfen?.onWindowPresentation(({ maximized, fullscreen }) => {
     reported = true;
     store.set({ maximized: maximized || fullscreen });
   });
-  return [onWindowResize(fit), () => document.removeEventListener('fullscreenchange', fit), () => stopReports?.()];
+  return [
+    onWindowResize(estimate),
+    () => document.removeEventListener('fullscreenchange', estimate),
+    () => stopReports?.(),
+  ];
 }
 
 /** A file dropped where nothing takes it would be opened by the browser. */

@@ -22,8 +22,9 @@ export function followDeepLink(shell: Shell, link: DeepLinkAction): void {
     case 'new-task':
       void shell.attempt('无法打开深链接工作区', async () => {
         const settings = link.workspacePath && (await window.quillfen?.activateWorkspacePath(link.workspacePath));
-        if (settings) shell.replaceSettings(settings);
-        await shell.newTaskCommand(link.prompt);
+        if (!settings) return shell.newTaskCommand(link.prompt);
+        shell.replaceSettings(settings);
+        await shell.startNewTask(link.prompt);
       });
   }
 }

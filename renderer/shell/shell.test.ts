@@ -263,11 +263,11 @@ describe('navigation', () => {
     const { shell, state } = await boot([task('a')]);
     const press = (code: string, isComposing = false) =>
       window.dispatchEvent(new KeyboardEvent('keydown', { code, ctrlKey: true, isComposing }));
-    shell.replaceSettings({ ...state().settings, shortcutOverrides: { commandPalette: ['Ctrl+KeyY'] } });
+    shell.replaceSettings({ ...state().settings, shortcutOverrides: { commandPalette: ['Ctrl+KeyE'] } });
     press('KeyK');
-    press('KeyY', true);
+    press('KeyE', true);
     expect(state().palette).toBeUndefined();
-    press('KeyY');
+    press('KeyE');
     expect(state().palette?.mode).toBe('commands');
   });
 });

@@ -1,7 +1,15 @@
 import { FilePlusIcon, FileTextIcon, FolderOpenIcon, PlusIcon, TerminalWindowIcon } from '@phosphor-icons/react';
 import type { ReactNode } from 'react';
 import type { ActivityStatus, AttachmentRecord, Task } from '../../contracts/task.ts';
-import { classNames, FileKindIcon, IconButton, listedArtifacts, TextButton, windowSize } from '../kit/kit.ts';
+import {
+  artifactTypeLabel,
+  classNames,
+  FileKindIcon,
+  IconButton,
+  listedArtifacts,
+  TextButton,
+  windowSize,
+} from '../kit/kit.ts';
 import { artifactStatusLabel } from './conversation/ArtifactBlock.tsx';
 import './task.css';
 import { useThumbnail } from './use-thumbnail.ts';
@@ -69,7 +77,7 @@ function OutputsAndSources({ task, onTool }: Pick<OutputSourcePanelProps, 'task'
         <Entry
           key={output.id}
           name={output.name}
-          note={`${artifactStatusLabel(output)} · ${output.type}`}
+          note={`${artifactStatusLabel(output)} · ${artifactTypeLabel(output)}`}
           onClick={showOutputs}
         >
           <FileTextIcon />

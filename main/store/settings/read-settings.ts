@@ -1,5 +1,5 @@
 import { type AppSettings, normalizeWindowCloseBehavior, type RecentWorkspace } from '../../../contracts/settings.ts';
-import { type ShortcutOverrides, validateShortcutOverrides } from '../../../contracts/shortcuts.ts';
+import { type ShortcutOverrides, validateShortcutOverrides, withoutEditingKeys } from '../../../contracts/shortcuts.ts';
 import { asList, type JsonObject } from '../../../contracts/values.ts';
 import { filledText, readRecords, timeOr, withoutAbsent } from '../stored-values.ts';
 import { normalizeProfessionalProfile } from '../tasks/professional-profile.ts';
@@ -17,7 +17,7 @@ function readProject(stored: JsonObject): RecentWorkspace | undefined {
 
 export function readShortcutOverrides(value: unknown, fallback: ShortcutOverrides = {}): ShortcutOverrides {
   try {
-    return validateShortcutOverrides(value);
+    return validateShortcutOverrides(withoutEditingKeys(value));
   } catch {
     // Bindings that worked before, or the defaults, always work.
     return fallback;

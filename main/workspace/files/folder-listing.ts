@@ -1,10 +1,8 @@
 import { access, constants, opendir, readdir, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { fileExtension } from '../../../contracts/file-types.ts';
-import type { WorkspaceEntry, WorkspaceInfo } from '../../../contracts/workspace.ts';
+import { MAX_LISTED_ENTRIES, type WorkspaceEntry, type WorkspaceInfo } from '../../../contracts/workspace.ts';
 import { locateWithinRoot, resolveExistingWithinRoot, toWorkspacePath } from './containment.ts';
-
-const MAX_DIRECTORY_RESULTS = 1_000;
 
 const orFalse = (test: Promise<boolean>) => test.catch(() => false);
 
@@ -22,7 +20,7 @@ export async function getWorkspaceInfo(root: string): Promise<WorkspaceInfo> {
 export async function listWorkspaceFiles(root: string, candidate = '.'): Promise<WorkspaceEntry[]> {
   const { realRoot, target } = await locateWithinRoot(root, candidate);
   if (!(await stat(target)).isDirectory()) throw new Error('目标不是文件夹。');
-  const names = (await readdir(target)).slice(0, MAX_DIRECTORY_RESULTS);
+  const names = (await readdir(target)).slice(0, MAX_LISTED_ENTRIES);
   const entries = await Promise.all(names.map((name) => describeEntry(realRoot, join(target, name))));
   const { compare } = new Intl.Collator('zh-CN', { numeric: true, sensitivity: 'base' });
   return entries

@@ -2,13 +2,18 @@ import './changes.css';
 
 import { ArrowCounterClockwiseIcon, GitDiffIcon } from '@phosphor-icons/react';
 import { useState } from 'react';
-import type { FileChange, Task } from '../../../contracts/task.ts';
+import { type FileChange, MAX_REVIEWED_CHANGES, type Task } from '../../../contracts/task.ts';
 import { EmptyState, TextButton } from '../../kit/kit.ts';
 import { useShell } from '../../shell/shell-context.ts';
 import { useRequestFamily } from '../../task/request-family.ts';
 import { ConfirmDialog, useWorkspacePaths } from '../pieces/pieces.ts';
 import { ChangeEntry } from './ChangeEntry.tsx';
-import { isPending, isRevertible, reviewRequests } from './change-review.ts';
+import { isPending, isRevertible, reviewInGroups, reviewRequests } from './change-review.ts';
+
+/** `done` says how many went well before the refusal. */
+function refusalText(done: string, count: number, refusal: string): string {
+  return count > 0 ? `${done}，其余未处理：${refusal}` : refusal;
+}
 
 const idsOf = (changes: FileChange[]) => changes.map(({ id }) => id);
 
@@ -22,15 +27,33 @@ export function TaskChangesPanel({ task }: { task: Task }) {
 
   const keep = (changeIds: string[]) =>
     send('保留变更失败', async () => {
-      shell.applyTaskUpdate(await reviewRequests(task).acceptChanges({ taskId: task.id, changeIds }));
-      shell.showToast(`已保留 ${changeIds.length} 项文件变更`);
+      let reviewed = task;
+      const { leftIds, refusal } = await reviewInGroups(changeIds, '保留变更失败', async (group) => {
+        reviewed = await reviewRequests(reviewed).acceptChanges({ taskId: task.id, changeIds: group });
+        shell.applyTaskUpdate(reviewed);
+        return undefined;
+      });
+      const count = changeIds.length - leftIds.length;
+      const kept = `已保留 ${count} 项文件变更`;
+      if (refusal) throw new Error(refusalText(kept, count, refusal));
+      shell.showToast(kept);
     });
   const revert = (changeIds: string[]) =>
     send('撤销变更失败', async () => {
-      const outcome = await reviewRequests(task).revertChanges({ taskId: task.id, changeIds });
-      shell.applyTaskUpdate(outcome.task);
-      shell.showToast(outcome.message, outcome.ok ? undefined : 'failure');
-      if (outcome.ok) setIdsToRevert(undefined);
+      let reviewed = task;
+      let message = '';
+      const { leftIds, refusal } = await reviewInGroups(changeIds, '撤销变更失败', async (group) => {
+        const outcome = await reviewRequests(reviewed).revertChanges({ taskId: task.id, changeIds: group });
+        reviewed = outcome.task;
+        message = outcome.message;
+        shell.applyTaskUpdate(reviewed);
+        return outcome.ok ? undefined : message;
+      });
+      setIdsToRevert(refusal ? leftIds : undefined);
+      const count = changeIds.length - leftIds.length;
+      const reverted = `已撤销 ${count} 项文件变更`;
+      if (refusal) throw new Error(refusalText(reverted, count, refusal));
+      shell.showToast(changeIds.length > MAX_REVIEWED_CHANGES ? reverted : message);
     });
 
   const { changes } = task;
@@ -89,7 +112,10 @@ export function TaskChangesPanel({ task }: { task: Task }) {
           onConfirm={() => revert(idsToRevert)}
           onClose={() => setIdsToRevert(undefined)}
         >
-          Quillfen 将恢复生成前的精确文件快照。若任何文件在生成后又被修改，本次操作会在写入前整体停止。
+          Quillfen 将恢复生成前的精确文件快照。
+          {idsToRevert.length > MAX_REVIEWED_CHANGES
+            ? `变更从最新的开始，每 ${MAX_REVIEWED_CHANGES} 项为一组。若某组中有文件在生成后又被修改，该组和更早的变更都不会写入。`
+            : '若任何文件在生成后又被修改，本次操作会在写入前整体停止。'}
         </ConfirmDialog>
       )}
     </>

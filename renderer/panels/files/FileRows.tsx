@@ -1,5 +1,5 @@
 import { CaretRightIcon, FileIcon, FolderIcon, FolderOpenIcon } from '@phosphor-icons/react';
-import type { WorkspaceEntry, WorkspaceSearchHit } from '../../../contracts/workspace.ts';
+import { MAX_LISTED_ENTRIES, type WorkspaceEntry, type WorkspaceSearchHit } from '../../../contracts/workspace.ts';
 import { classNames, EmptyState, fileManagerLabel, Spinner } from '../../kit/kit.ts';
 import { formatFileSize } from '../../kit/panel-tables/file-tables.ts';
 import { Notice } from '../pieces/pieces.ts';
@@ -41,27 +41,32 @@ export function FolderRows({
       />
     );
   }
-  return entries.map((entry) => (
-    <button
-      key={entry.path}
-      type="button"
-      className={classNames('row tall', entry.hidden && 'dimmed')}
-      title={entry.name}
-      aria-current={entry.path === activePath || undefined}
-      onClick={() => onOpen(entry)}
-    >
-      <EntryIcon type={entry.type} isOpening={entry.path === openingPath} isFull={entry.hasChildren} />
-      <span className="label">
-        {entry.name}
-        <small>{kindLabel(entry)}</small>
-      </span>
-      {entry.type === 'file' ? (
-        <span className="aside">{formatFileSize(entry.size)}</span>
-      ) : (
-        <CaretRightIcon className="icon caret" />
-      )}
-    </button>
-  ));
+  return (
+    <>
+      {entries.map((entry) => (
+        <button
+          key={entry.path}
+          type="button"
+          className={classNames('row tall', entry.hidden && 'dimmed')}
+          title={entry.name}
+          aria-current={entry.path === activePath || undefined}
+          onClick={() => onOpen(entry)}
+        >
+          <EntryIcon type={entry.type} isOpening={entry.path === openingPath} isFull={entry.hasChildren} />
+          <span className="label">
+            {entry.name}
+            <small>{kindLabel(entry)}</small>
+          </span>
+          {entry.type === 'file' ? (
+            <span className="aside">{formatFileSize(entry.size)}</span>
+          ) : (
+            <CaretRightIcon className="icon caret" />
+          )}
+        </button>
+      ))}
+      {entries.length >= MAX_LISTED_ENTRIES && <p className="list-note">最多显示 1,000 项；其余文件请用搜索查找。</p>}
+    </>
+  );
 }
 
 export function SearchRows({
@@ -93,7 +98,7 @@ export function SearchRows({
           <span className="aside">{hit.matchKind === 'content' ? '内容' : '名称'}</span>
         </button>
       ))}
-      {!searching && hits.length === 0 && <p className="no-hits">没有找到匹配的文件或内容</p>}
+      {!searching && hits.length === 0 && <p className="list-note">没有找到匹配的文件或内容</p>}
     </>
   );
 }

@@ -39,7 +39,7 @@ function FileList({
   taskId,
   workspacePath,
   isWorktree,
-  openFiles: { active, openingPath, openFile },
+  openFiles: { active, openingPath, openFile, readAgain },
 }: Place & { openFiles: ReturnType<typeof useOpenFiles> }) {
   const paths = useWorkspacePaths(taskId);
   const { folder, loading, loadFolder } = useFolder(taskId);
@@ -51,6 +51,10 @@ function FileList({
     if (type === 'file') return openFile(path);
     changeQuery('');
     loadFolder(path);
+  };
+  const refresh = () => {
+    loadFolder(folder.path);
+    readAgain();
   };
   const rows = { activePath: active?.path, openingPath, onOpen: openWorkspaceEntry };
 
@@ -68,7 +72,7 @@ function FileList({
               {workspacePath}
             </small>
           </p>
-          <IconButton label="刷新文件" onClick={() => loadFolder(folder.path)}>
+          <IconButton label="刷新文件" onClick={refresh}>
             <ArrowsClockwiseIcon />
           </IconButton>
           <IconButton label={`在${fileManagerLabel}中打开`} onClick={() => paths.reveal(folder.path, revealing)}>
@@ -129,9 +133,9 @@ function PreviewPane({ taskId, preview, onBack }: { taskId: string; preview: Wor
   );
 }
 
-/** A run changes its task many times a second, and none of that concerns the files. */
-const Browser = memo(({ tab, ...place }: Place & { tab?: WorkspaceTab }) => {
-  const openFiles = useOpenFiles(place.taskId, tab);
+/** A run changes its task many times a second; only its beginning and its end concern the files. */
+const Browser = memo(({ tab, runId, ...place }: Place & { tab?: WorkspaceTab; runId?: string }) => {
+  const openFiles = useOpenFiles(place.taskId, tab, runId);
   const { files, active, activate, close } = openFiles;
   return (
     <>
@@ -168,6 +172,13 @@ export function WorkspaceBrowser({ task, tab }: ToolPanelProps) {
   const workspacePath = useShellState(({ settings }) => task.workspacePath || settings.workspacePath);
   const isWorktree = task.environment.mode === 'worktree';
   return (
-    <Browser key={workspacePath} taskId={task.id} workspacePath={workspacePath} isWorktree={isWorktree} tab={tab} />
+    <Browser
+      key={workspacePath}
+      taskId={task.id}
+      workspacePath={workspacePath}
+      isWorktree={isWorktree}
+      runId={task.activeRunId}
+      tab={tab}
+    />
   );
 }

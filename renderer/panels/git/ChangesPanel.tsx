@@ -1,14 +1,17 @@
 import './git.css';
 
-import { useState } from 'react';
-import type { Task } from '../../../contracts/task.ts';
+import { useShell } from '../../shell/shell-context.ts';
+import type { ChangesSource } from '../../shell/state/shell-state.ts';
+import type { ToolPanelProps } from '../../shell/surfaces.ts';
 import { TaskChangesPanel } from '../changes/TaskChangesPanel.tsx';
 import { Tabs } from '../pieces/pieces.ts';
 import { GitReviewPanel } from './GitReviewPanel.tsx';
 
 /** The two sources of a task's changes: its repository, and what the agent's tools have recorded. */
-export function ChangesPanel({ task }: { task: Task }) {
-  const [source, setSource] = useState<'git' | 'task'>('git');
+export function ChangesPanel({ task, tab }: ToolPanelProps) {
+  const shell = useShell();
+  const source = tab?.changesSource ?? 'git';
+  const setSource = (changesSource: ChangesSource) => tab && shell.mergeTabDetails(tab.id, { changesSource });
   return (
     <div className="workspace-body">
       <Tabs

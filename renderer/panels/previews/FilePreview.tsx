@@ -3,6 +3,7 @@ import './previews.css';
 import type { TextPreview, WorkspacePreview } from '../../../contracts/workspace.ts';
 import { Notice } from '../pieces/pieces.ts';
 import { BinaryPreview, type FileActions } from './BinaryPreview.tsx';
+import { CutNotice } from './CutNotice.tsx';
 import { DocumentPreview } from './DocumentPreview.tsx';
 import { GeoJsonPreview } from './GeoJsonPreview.tsx';
 import { ImageFilePreview } from './ImageFilePreview.tsx';
@@ -17,7 +18,12 @@ function TextViewer({ preview }: { preview: TextPreview }) {
   if (extension === '.geojson') return <GeoJsonPreview content={content} />;
   const text = content.slice(0, MAX_PREVIEW_CHARACTERS);
   const isMarkdown = language.toLowerCase() === 'markdown' || extension === '.md';
-  return isMarkdown ? <MarkdownDocument text={text} /> : <PlainText text={text} />;
+  return (
+    <>
+      {isMarkdown ? <MarkdownDocument text={text} /> : <PlainText text={text} />}
+      <CutNotice content={content} />
+    </>
+  );
 }
 
 /** The viewer that suits a file. */
@@ -31,9 +37,6 @@ export function FilePreview({ preview, ...actions }: { preview: WorkspacePreview
     <div className="workspace-body text-preview">
       <Notice tone="caution">{preview.truncated && cutNote}</Notice>
       <TextViewer preview={preview} />
-      <Notice tone="caution">
-        {preview.content.length > MAX_PREVIEW_CHARACTERS && '为保持界面流畅，预览已在 200,000 字符处截断'}
-      </Notice>
     </div>
   );
 }

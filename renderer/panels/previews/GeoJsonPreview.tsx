@@ -2,6 +2,7 @@ import { MapTrifoldIcon } from '@phosphor-icons/react';
 import { useMemo, useState } from 'react';
 import { TextButton } from '../../kit/kit.ts';
 import { Counts, Facts } from '../pieces/pieces.ts';
+import { CutNotice } from './CutNotice.tsx';
 import { type GeoJsonSummary, summarizeGeoJson } from './geojson-summary.ts';
 import { PlainText } from './PlainText.tsx';
 import { MAX_PREVIEW_CHARACTERS } from './preview-text.ts';
@@ -39,7 +40,12 @@ function Overview({ dataType, featureCount, geometryTypes, fields, coordinateRef
 export function GeoJsonPreview({ content }: { content: string }) {
   const [isSourceShown, setSourceShown] = useState(false);
   const summary = useMemo(() => summarizeGeoJson(content), [content]);
-  const source = <PlainText text={content.slice(0, MAX_PREVIEW_CHARACTERS)} />;
+  const source = (
+    <>
+      <PlainText text={content.slice(0, MAX_PREVIEW_CHARACTERS)} />
+      <CutNotice content={content} />
+    </>
+  );
   if (!summary) return source;
   return (
     <>

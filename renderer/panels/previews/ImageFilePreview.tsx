@@ -4,7 +4,7 @@ import {
   MagnifyingGlassMinusIcon,
   MagnifyingGlassPlusIcon,
 } from '@phosphor-icons/react';
-import { type CSSProperties, useState } from 'react';
+import { type CSSProperties, useCallback, useState } from 'react';
 import { clamp } from '../../../contracts/values.ts';
 import type { ImagePreview } from '../../../contracts/workspace.ts';
 import { IconButton, type Size, TextButton } from '../../kit/kit.ts';
@@ -14,6 +14,18 @@ import { extensionLabel } from './preview-text.ts';
 
 const ZOOM_STEP = 0.25;
 const MAX_ZOOM = 4;
+
+/** The width that an element has on the page. Set `ref` on it. */
+function useShownWidth() {
+  const [width, setWidth] = useState(0);
+  const ref = useCallback((element: HTMLElement | null) => {
+    if (!element) return undefined;
+    const observer = new ResizeObserver(() => setWidth(element.offsetWidth));
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
+  return { width, ref };
+}
 
 /** The frame has the size of the turned picture, so that every part of it can be scrolled to. */
 function frameStyle({ width, height }: Size, isSideways: boolean, zoom: number | 'fit'): CSSProperties {
@@ -28,10 +40,8 @@ export function ImageFilePreview({ preview }: { preview: ImagePreview }) {
   const [zoom, setZoom] = useState<number | 'fit'>('fit');
   const [rotation, setRotation] = useState(0);
   const [size, setSize] = useState<Size | 'unreadable'>();
-  const factor = zoom === 'fit' ? 1 : zoom;
-  const percentage = `${Math.round(factor * 100)}%`;
+  const frame = useShownWidth();
   const isSideways = rotation % 180 !== 0;
-  const zoomBy = (step: number) => setZoom(clamp(factor + step, ZOOM_STEP, MAX_ZOOM));
 
   if (size === 'unreadable') {
     return (
@@ -40,14 +50,18 @@ export function ImageFilePreview({ preview }: { preview: ImagePreview }) {
       </div>
     );
   }
+  const fittedFactor = size ? frame.width / (isSideways ? size.height : size.width) : 1;
+  const factor = zoom === 'fit' ? fittedFactor : zoom;
+  const percentage = `${Math.round(factor * 100)}%`;
+  const zoomBy = (step: number) => setZoom(clamp(factor + step, ZOOM_STEP, MAX_ZOOM));
   return (
     <div className="image-preview">
       <div className="toolbar">
-        <IconButton label="缩小图片" onClick={() => zoomBy(-ZOOM_STEP)}>
+        <IconButton label="缩小图片" disabled={factor <= ZOOM_STEP} onClick={() => zoomBy(-ZOOM_STEP)}>
           <MagnifyingGlassMinusIcon />
         </IconButton>
         <TextButton className="quiet percentage" onClick={() => setZoom(1)}>
-          {percentage}
+          {frame.width > 0 && percentage}
         </TextButton>
         <IconButton label="放大图片" onClick={() => zoomBy(ZOOM_STEP)}>
           <MagnifyingGlassPlusIcon />
@@ -61,7 +75,7 @@ export function ImageFilePreview({ preview }: { preview: ImagePreview }) {
         </IconButton>
       </div>
       <div className="image-stage">
-        <div data-sideways={isSideways} style={size && frameStyle(size, isSideways, zoom)}>
+        <div ref={frame.ref} data-sideways={isSideways} style={size && frameStyle(size, isSideways, zoom)}>
           <img
             src={preview.dataUrl}
             alt={preview.name}

@@ -28,6 +28,7 @@ export function PaneHandle({ edge, size, onResize, onClose }: PaneHandleProps) {
       onEnd(offset) {
         document.body.classList.remove(edge.armedClass);
         paneStyle?.removeProperty(edge.dimension);
+        if (proposal(offset) === size) return;
         if (proposal(offset) <= edge.collapseAt) onClose();
         else onResize(edge.kept(proposal(offset)));
       },

@@ -2,6 +2,7 @@ import './workspace.css';
 
 import { memo } from 'react';
 import { QuickChatPanel } from '../../shell/quick-chat/QuickChatPanel.tsx';
+import { useFittedSize } from '../../shell/fitted-panes.ts';
 import { SurfaceBoundary } from '../../shell/Surface.tsx';
 import { useShell, useShellState } from '../../shell/shell-context.ts';
 import { selectTabs } from '../../shell/state/selectors.ts';
@@ -43,7 +44,7 @@ function WidthHandle() {
   return (
     <PaneHandle
       edge={workspaceEdge(useShellState((state) => state.sidebarOpen))}
-      size={useShellState((state) => state.rightWorkspaceWidth)}
+      size={useFittedSize('rightWorkspaceWidth')}
       onResize={shell.resizeRightWorkspace}
       onClose={shell.closeRightWorkspace}
     />

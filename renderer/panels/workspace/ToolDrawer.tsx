@@ -2,6 +2,7 @@ import './workspace.css';
 
 import { PlusIcon, XIcon } from '@phosphor-icons/react';
 import { baseName, IconButton, shellLabel } from '../../kit/kit.ts';
+import { useFittedSize } from '../../shell/fitted-panes.ts';
 import { SurfaceBoundary } from '../../shell/Surface.tsx';
 import { useShell, useShellState } from '../../shell/shell-context.ts';
 import { selectListedTask } from '../../shell/state/selectors.ts';
@@ -51,7 +52,7 @@ function DrawerHeader({ tool, onClose }: { tool: ToolView; onClose: () => void }
 export function ToolDrawer() {
   const shell = useShell();
   const tool = useShellState((state) => state.bottomTool);
-  const height = useShellState((state) => state.toolDrawerHeight);
+  const height = useFittedSize('toolDrawerHeight');
   if (!tool) return null;
   const close = () => shell.setBottomTool(undefined);
   return (

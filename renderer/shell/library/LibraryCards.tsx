@@ -2,7 +2,7 @@ import './library.css';
 
 import { FileIcon, FilePdfIcon, FileTextIcon, FolderOpenIcon, ImageIcon, StarIcon } from '@phosphor-icons/react';
 import { memo, useEffect, useRef, useState } from 'react';
-import { classNames, IconButton } from '../../kit/kit.ts';
+import { classNames, fileManagerLabel, IconButton } from '../../kit/kit.ts';
 import { useShell } from '../shell-context.ts';
 import type { LibraryEntry } from './library-index.ts';
 
@@ -84,7 +84,7 @@ const LibraryCard = memo(function LibraryCard({ entry, favorite, onFavorite }: C
         </IconButton>
         <IconButton
           label={`定位 ${entry.name}`}
-          tooltip="在文件管理器中定位"
+          tooltip={`在${fileManagerLabel}中定位`}
           onClick={() => shell.openLibraryEntry(entry, true)}
         >
           <FolderOpenIcon />

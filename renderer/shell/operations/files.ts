@@ -7,6 +7,7 @@ import {
   revertedFiles,
 } from '../../kit/kit.ts';
 import { demoMarkdownPreview } from '../demo/demo-task.ts';
+import type { LibraryEntry } from '../library/library-index.ts';
 import { findTask, selectShownTaskId } from '../state/selectors.ts';
 import type { Basics } from './basics.ts';
 
@@ -70,11 +71,15 @@ export function fileOperations(shell: Basics) {
       shell.attempt('打开文件失败', async () => {
         if (window.quillfen) await opened(window.quillfen.openPath(path));
       }),
-    openLibraryEntry: ({ path, taskId }: { path: string; taskId: string }, reveal: boolean) =>
-      shell.attempt('打开文件失败', async () => {
-        if (window.quillfen) await opened(window.quillfen.openLibraryFile(path, taskId, reveal));
-        else shell.showToast('请在桌面版打开文件');
-      }),
+    openLibraryEntry: ({ path, taskId, source }: LibraryEntry, reveal: boolean) => {
+      const bridge = window.quillfen;
+      if (!bridge) return shell.showToast('请在桌面版打开文件');
+      const open = async () => {
+        if (source === '附件') await opened(bridge.openLibraryFile(path, taskId, reveal));
+        else await opened(reveal ? bridge.revealPath(path, taskId) : bridge.openPath(path, taskId));
+      };
+      void attemptOnDeliverable(path, taskId, open, '打开文件失败');
+    },
     addFilesToCurrentTask: () =>
       shell.attempt('添加文件失败', async () => {
         if (!window.quillfen) return shell.showToast('请在桌面版添加文件');

@@ -10,6 +10,8 @@ const WIDE_WINDOW_PX = 1280;
 const NARROW_WORKSPACE_PX = 332;
 const NEW_TAB_WINDOW_SHARE = 0.42;
 
+const detailNames = ['title', 'browserUrl', 'filePath', 'changesSource'] as const;
+
 const showing = (view?: RightPaneView): StateChange => ({ ...flagsOfView(view), outputPanelOpen: false });
 const closed: StateChange = { ...showing(), rightWorkspaceExpanded: false };
 
@@ -68,6 +70,15 @@ export function tabOperations({ get, set }: ShellStore) {
   const activate = (tabs: WorkspaceTab[], tab: WorkspaceTab) =>
     set((state) => ({ ...withTabs(state, { tabs, activeTabId: tab.id }), ...showing(tab.view) }));
 
+  const mergeTabDetails = (tabId: string, details: WorkspaceTabDetails) => {
+    const { tabs, activeTabId } = selectTabs(get());
+    const tab = tabs.find(({ id }) => id === tabId);
+    if (!tab) return;
+    const merged = { ...tab, ...details };
+    if (detailNames.every((name) => merged[name] === tab[name])) return;
+    set((state) => withTabs(state, { tabs: tabs.map((other) => (other === tab ? merged : other)), activeTabId }));
+  };
+
   return {
     activateTab: (tabId: string) => {
       const { tabs } = selectTabs(get());
@@ -89,14 +100,10 @@ export function tabOperations({ get, set }: ShellStore) {
       }
       set((state) => ({ ...withNewTab(state, 'home'), ...showing('home') }));
     },
-    mergeTabDetails: (tabId: string, details: WorkspaceTabDetails) => {
-      const { tabs, activeTabId } = selectTabs(get());
-      const tab = tabs.find(({ id }) => id === tabId);
-      if (!tab) return;
-      const merged = { ...tab, ...details };
-      if (merged.title === tab.title && merged.browserUrl === tab.browserUrl && merged.filePath === tab.filePath)
-        return;
-      set((state) => withTabs(state, { tabs: tabs.map((other) => (other === tab ? merged : other)), activeTabId }));
+    mergeTabDetails,
+    openRecordedChanges: () => {
+      set({ ...showing('changes'), ...taskInFront });
+      mergeTabDetails(selectTabs(get()).activeTabId, { changesSource: 'task' });
     },
     /** A browser tab if there is one; else the active tab turns into one. */
     bringBrowserForward: () => {

@@ -30,9 +30,11 @@ export function projectOperations(shell: Basics & ReturnType<typeof taskCreation
         taskId: task.id,
         workspacePath: path,
       });
-      shell.updateTasks((tasks) =>
-        tasks.map((other) =>
-          isOfFamily(other, task.id) ? { ...other, workspacePath, environment, updatedAt } : other,
+      shell.keepRead(task.id, () =>
+        shell.updateTasks((tasks) =>
+          tasks.map((other) =>
+            isOfFamily(other, task.id) ? { ...other, workspacePath, environment, updatedAt } : other,
+          ),
         ),
       );
       shell.selectTask(task.id);

@@ -1,7 +1,7 @@
 import { type AutomationReadMark, isUnreadRun } from '../../../contracts/automations.ts';
 import type { Task } from '../../../contracts/task.ts';
 import { inProject } from '../../kit/kit.ts';
-import { selectActiveTasks, selectAutomationUnread } from '../state/selectors.ts';
+import { findTask, isUnreadTask, selectActiveTasks, selectAutomationUnread } from '../state/selectors.ts';
 import type { ShellStore } from '../state/shell-store.ts';
 
 const NEVER_READ = new Date(0).toISOString();
@@ -29,6 +29,13 @@ export function readMarkOperations({ get, set }: ShellStore) {
     markRunsRead,
     markTaskRead: (task: Task) => {
       if ((get().activityReadAt[task.id] ?? '') < task.updatedAt) markRead([task]);
+    },
+    /** For a change by the user's own hand: a task that was read stays so. */
+    keepRead: (taskId: string, change: () => void) => {
+      const before = findTask(get(), taskId);
+      change();
+      const after = findTask(get(), taskId);
+      if (before && after && !isUnreadTask(before, get())) markRead([after]);
     },
     markTaskUnread: (task: Task) => mark([[task.id, NEVER_READ]]),
     markProjectRead: (path: string) => markRead(selectActiveTasks(get()).filter(inProject(path))),

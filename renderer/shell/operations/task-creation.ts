@@ -3,6 +3,7 @@ import type { Task } from '../../../contracts/task.ts';
 import { trimmedText } from '../../../contracts/values.ts';
 import { baseName, createTaskRecord, isSameProjectPath } from '../../kit/kit.ts';
 import { demoRequests } from '../demo/demo-requests.ts';
+import { selectShownProject } from '../state/selectors.ts';
 import type { ShellState } from '../state/shell-state.ts';
 import type { StateChange } from '../state/shell-store.ts';
 import type { Basics } from './basics.ts';
@@ -20,7 +21,7 @@ function confirmTask(state: ShellState, draftId: string, task: Task): StateChang
   };
   const confirmedId = (id: string) => (id === draftId ? task.id : id);
   return {
-    ...withTasks(state.tasks.filter(({ id }) => id !== task.id).map((other) => (other.id === draftId ? task : other))),
+    ...withTasks(state.tasks.flatMap((other) => (other.id === draftId ? task : other.id === task.id ? [] : other))),
     selectedId: confirmedId(state.selectedId),
     history: { ...state.history, ids: state.history.ids.map(confirmedId) },
     initialPrompts: rekey(state.initialPrompts),
@@ -32,13 +33,17 @@ function confirmTask(state: ShellState, draftId: string, task: Task): StateChang
 export function taskCreationOperations(shell: Basics) {
   const { get, set } = shell.store;
 
-  async function storeTask(draft: Task, title: string | undefined): Promise<Task | undefined> {
+  const activateProject = async (path: string) =>
+    shell.replaceSettings(await (window.quillfen ?? demoRequests(get())).activateWorkspacePath(path));
+
+  async function storeTask(draft: Task, title?: string, projectPath?: string): Promise<Task | undefined> {
     const bridge = window.quillfen;
-    if (!bridge) return draft;
     set(({ creatingTaskIds }) => ({ creatingTaskIds: [...creatingTaskIds, draft.id] }));
     let stored: Task | undefined;
-    await shell.attempt('新建任务失败', async () => {
-      stored = await bridge.createTask(title);
+    await shell.attempt(projectPath ? '无法在该项目中新建任务' : '新建任务失败', async () => {
+      // A task is stored in the current project, which another window may have changed.
+      if (projectPath) await activateProject(projectPath);
+      stored = bridge ? await bridge.createTask(title) : draft;
     });
     set((state) => ({
       ...(stored
@@ -52,11 +57,11 @@ export function taskCreationOperations(shell: Basics) {
     return stored;
   }
 
-  /** The task shows at once; the prompt waits in its composer. */
-  function startNewTask(prompt?: string, workspacePath?: string): Promise<Task | undefined> {
+  /** The task shows at once; the prompt waits in its composer. Without a project it goes to the current one. */
+  function startNewTask(prompt?: string, projectPath?: string): Promise<Task | undefined> {
     const text = trimmedText(prompt, MAX_PROMPT_LENGTH);
     const title = text.replace(/\s+/g, ' ').slice(0, TITLE_LENGTH) || undefined;
-    const draft = createTaskRecord(title, workspacePath?.trim() || get().settings.workspacePath);
+    const draft = createTaskRecord(title, projectPath ?? get().settings.workspacePath);
     if (text) shell.seedPrompt(draft.id, text);
     set(({ tasks }) => ({
       ...withTasks([draft, ...tasks]),
@@ -64,7 +69,7 @@ export function taskCreationOperations(shell: Basics) {
       toolView: undefined,
       ...taskInFront,
     }));
-    return storeTask(draft, title);
+    return storeTask(draft, title, projectPath);
   }
 
   /** Gives nothing when the user cancels or the folder cannot be opened. */
@@ -85,21 +90,20 @@ export function taskCreationOperations(shell: Basics) {
     return settings;
   }
 
+  /** The new task joins the one on screen in its project. */
   async function newTaskCommand(prompt?: string): Promise<void> {
     const { workspacePath, recentWorkspaces } = get().settings;
-    const hasProject = recentWorkspaces.some(({ path }) => isSameProjectPath(path, workspacePath));
-    if (hasProject || (await openProjectFolder())) await startNewTask(prompt);
+    const project =
+      selectShownProject(get()) ?? recentWorkspaces.find(({ path }) => isSameProjectPath(path, workspacePath));
+    if (project || (await openProjectFolder())) await startNewTask(prompt, project?.path);
   }
 
   return {
+    activateProject,
     startNewTask,
     openProjectFolder,
     newTaskCommand,
-    newTaskInProject: (path: string) =>
-      shell.attempt('无法在该项目中新建任务', async () => {
-        shell.replaceSettings(await (window.quillfen ?? demoRequests(get())).activateWorkspacePath(path));
-        await startNewTask(undefined, path);
-      }),
+    newTaskInProject: (path: string) => startNewTask(undefined, path),
     openProjectAndStartTask: async () => {
       const settings = await openProjectFolder();
       if (settings && (await startNewTask()))

@@ -29,7 +29,7 @@ export function dropTasks(state: ShellState, droppedIds: string[]): StateChange 
 export function taskOperations(shell: Basics) {
   const { get, set } = shell.store;
   const requests = () => window.quillfen ?? demoRequests(get());
-  const replaceTask = (task: Task) => shell.changeTask(task.id, () => task);
+  const showOwnChange = (task: Task) => shell.keepRead(task.id, () => shell.changeTask(task.id, () => task));
 
   function applyArchiving(answer: Task, archived: boolean): void {
     const { id: taskId, updatedAt } = answer;
@@ -66,12 +66,12 @@ export function taskOperations(shell: Basics) {
     archiveAll: () => archiveTasks(selectActiveTasks(get())),
     renameTask: (taskId: string, title: string) =>
       shell.attempt('重命名失败', async () => {
-        replaceTask(await requests().renameTask(taskId, title));
+        showOwnChange(await requests().renameTask(taskId, title));
         shell.showToast('任务已重命名');
       }),
     togglePin: (task: Task) =>
       shell.attempt('置顶操作失败', async () => {
-        replaceTask(await requests().setTaskPinned(task.id, !task.pinnedAt));
+        showOwnChange(await requests().setTaskPinned(task.id, !task.pinnedAt));
         shell.showToast(task.pinnedAt ? '已取消置顶' : '任务已置顶');
       }),
     forkTask: (task: Task, messageId?: string) =>

@@ -69,6 +69,7 @@ export function QuickChatPanel() {
   const seed = useShellState((state) => state.quickChatSeed);
   const { task, input, setInput, sending, running, send, stop, startAnew } = useQuickChat();
   const field = useRef<HTMLTextAreaElement>(null);
+  const { environment, workspacePath, professionalProfile } = task ?? sourceTask;
   const subtitle = `独立后台运行，不打断“${sourceTask.title}”`;
 
   useEffect(() => field.current?.focus(), [seed]);
@@ -106,8 +107,7 @@ export function QuickChatPanel() {
       <div className="quick-chat-context hint">
         <GitBranchIcon />
         <span className="clip spring">
-          {sourceTask.environment.branch || baseName(sourceTask.workspacePath || '.')} ·{' '}
-          {sourceTask.professionalProfile}
+          {environment.branch || baseName(workspacePath || '.')} · {professionalProfile}
         </span>
         {task && (
           <TextButton className="quiet small" onClick={() => openInFull(task.id)}>

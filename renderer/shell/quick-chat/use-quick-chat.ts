@@ -3,12 +3,14 @@ import type { Task } from '../../../contracts/task.ts';
 import { createTaskRecord, isRunning, useStableCallback } from '../../kit/kit.ts';
 import type { Shell } from '../shell.ts';
 import { useShell, useShellState } from '../shell-context.ts';
-import { findTask } from '../state/selectors.ts';
+import { findTask, selectShownProject } from '../state/selectors.ts';
 
 const TITLE_LENGTH = 42;
 const DEMO_ANSWER = '快速对话已收到。桌面版会在后台继续执行，并保留为可搜索任务。';
 
 async function createChatTask(shell: Shell, prompt: string): Promise<Task> {
+  const project = selectShownProject(shell.store.get());
+  if (project) await shell.activateProject(project.path);
   const title = `快速对话 · ${prompt.replace(/\s+/g, ' ').slice(0, TITLE_LENGTH)}`;
   const task =
     (await window.quillfen?.createTask(title)) ?? createTaskRecord(title, shell.store.get().settings.workspacePath);

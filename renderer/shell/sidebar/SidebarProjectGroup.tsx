@@ -10,7 +10,7 @@ import {
   TrashIcon,
 } from '@phosphor-icons/react';
 import { use } from 'react';
-import { classNames, clickOnEnterOrSpace, IconButton, type MenuEntry } from '../../kit/kit.ts';
+import { classNames, clickOnEnterOrSpace, fileManagerLabel, IconButton, type MenuEntry } from '../../kit/kit.ts';
 import type { Shell } from '../shell.ts';
 import { useShell, useShellState } from '../shell-context.ts';
 import { MenuButton } from './MenuButton.tsx';
@@ -40,7 +40,7 @@ function projectMenuEntries(
     { label: '编辑', icon: <PencilSimpleIcon />, run: () => shell.openDialog({ kind: 'edit-project', path }) },
     'separator',
     {
-      label: '在资源管理器中打开',
+      label: `在${fileManagerLabel}中打开`,
       icon: <FolderOpenIcon />,
       run: () => void shell.openProjectInFileManager(path),
     },

@@ -10,7 +10,8 @@ import {
   taskMinWidth,
   windowSize,
 } from '../../kit/kit.ts';
-import { useShell, useShellState } from '../shell-context.ts';
+import { useFittedSize } from '../fitted-panes.ts';
+import { useShell } from '../shell-context.ts';
 import { selectRightPaneView } from '../state/selectors.ts';
 
 const COLLAPSE_WIDTH_PX = 180;
@@ -19,12 +20,16 @@ const ARMED_CLASS = 'sidebar-collapse-armed';
 
 export function SidebarResizer() {
   const shell = useShell();
-  const width = useShellState((state) => state.sidebarWidth);
+  const width = useFittedSize('sidebarWidth');
+
+  const maximumWidth = () => {
+    const rightPane = selectRightPaneView(shell.store.get()) ? sidePanelMinWidth : 0;
+    return clampSidebarWidth(windowSize().width - rightPane - taskMinWidth);
+  };
 
   const startDrag = (press: PointerEvent<HTMLElement>) => {
     const sidebar = press.currentTarget.parentElement;
-    const rightPane = selectRightPaneView(shell.store.get()) ? sidePanelMinWidth : 0;
-    const maximum = Math.max(sidebarMinWidth, windowSize().width - rightPane - taskMinWidth);
+    const maximum = maximumWidth();
     startPointerDrag(press, {
       bodyClass: 'resizing-sidebar',
       // The element's own width, not the shell's variable: that is inherited, and every element would be styled anew.
@@ -35,6 +40,7 @@ export function SidebarResizer() {
       onEnd: ({ left }) => {
         document.body.classList.remove(ARMED_CLASS);
         sidebar?.style.removeProperty('width');
+        if (left === 0) return;
         if (width + left <= COLLAPSE_WIDTH_PX) shell.showSidebar(false);
         else shell.resizeSidebar(clampSidebarWidth(width + left, maximum));
       },
@@ -45,7 +51,7 @@ export function SidebarResizer() {
     const step = KEY_STEPS_PX[event.key];
     if (!step) return;
     event.preventDefault();
-    shell.resizeSidebar(clampSidebarWidth(width + step));
+    shell.resizeSidebar(clampSidebarWidth(width + step, maximumWidth()));
   };
 
   return (

@@ -1,7 +1,14 @@
 import { isUnreadRun } from '../../../contracts/automations.ts';
 import type { PublicProvider, RecentWorkspace } from '../../../contracts/settings.ts';
 import type { Task } from '../../../contracts/task.ts';
-import { createTaskRecord, inProject, isMacPlatform, newestFirst } from '../../kit/kit.ts';
+import {
+  createTaskRecord,
+  inProject,
+  isMacPlatform,
+  localEnvironment,
+  newestFirst,
+  taskInProject,
+} from '../../kit/kit.ts';
 import type { ReadMarks, RightPaneView, ShellState, TaskTabs } from './shell-state.ts';
 
 /** Stands for the selected task while there is none, so that every component always has a task. */
@@ -63,6 +70,16 @@ export function selectSelectedTask(state: ShellState): Task {
 export function selectListedTask(state: ShellState): Task {
   const shownId = selectShownTaskId(state);
   return state.listedTasks.find(({ id }) => id === shownId) ?? placeholderTask;
+}
+
+/** The open project that holds the selected task's own folder; of projects within each other, the innermost. */
+export function selectShownProject(state: ShellState): RecentWorkspace | undefined {
+  const { environment, workspacePath } = selectListedTask(state);
+  const folder = environment.sourceWorkspacePath || workspacePath;
+  const place = { workspacePath: folder, environment: localEnvironment(folder) };
+  return state.settings.recentWorkspaces
+    .filter(({ path }) => taskInProject(place, path))
+    .toSorted((a, b) => b.path.length - a.path.length)[0];
 }
 
 /** In the order of their making: the task list's own order changes with every event, and their cards would jump. */

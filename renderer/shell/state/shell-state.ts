@@ -14,10 +14,14 @@ export type PaletteMode = 'commands' | 'tasks';
 export type ToolView = 'files' | 'browser' | 'terminal' | 'changes' | 'preview' | 'ocr' | 'analysis';
 export type RightPaneView = ToolView | 'professional' | 'side-chat' | 'home';
 
+/** A task's changes as its repository shows them, or as the agent's tools have recorded them. */
+export type ChangesSource = 'git' | 'task';
+
 export interface WorkspaceTabDetails {
   title?: string;
   browserUrl?: string;
   filePath?: string;
+  changesSource?: ChangesSource;
 }
 
 export interface WorkspaceTab extends WorkspaceTabDetails {

@@ -1,6 +1,5 @@
 import { promptNextApproval } from './approval-prompt.ts';
 import { keepShownTask, recordSelection } from './history.ts';
-import { fitPanesOnChange } from './pane-fit.ts';
 import type { ShellState } from './shell-state.ts';
 import { followViewWithTab, restoreTaskTabs } from './workspace-tabs.ts';
 
@@ -18,7 +17,6 @@ const consequences: ((state: ShellState, before: ShellState) => StateChange | un
   recordSelection,
   restoreTaskTabs,
   followViewWithTab,
-  fitPanesOnChange,
   promptNextApproval,
 ];
 

@@ -1,7 +1,6 @@
 import {
   clampSidebarWidth,
   clampSidePanelWidth,
-  clampToolDrawerHeight,
   loadStored,
   onStoredElsewhere,
   type StoredValue,
@@ -9,6 +8,7 @@ import {
   sharedMap,
   sidebarDefaultWidth,
   storedFlag,
+  toolDrawerMinHeight,
 } from '../../kit/kit.ts';
 import { storedAppearance } from '../appearance/preferences.ts';
 import type { ShellState } from './shell-state.ts';
@@ -37,7 +37,9 @@ const storedFields: { [Field in StoredField]: StoredValue<ShellState[Field]> } =
   ),
   inspectorOpen: storedFlag('quillfen.inspector.open', false),
   rightWorkspaceWidth: storedSize('quillfen.inspector.width', clampSidePanelWidth),
-  toolDrawerHeight: storedSize('quillfen.tool-drawer.height', clampToolDrawerHeight),
+  toolDrawerHeight: storedSize('quillfen.tool-drawer.height', (height) =>
+    Math.max(toolDrawerMinHeight, Math.round(height)),
+  ),
   activityBaseline: {
     key: 'quillfen.activity.baseline',
     parse: (text) => text || new Date().toISOString(),

@@ -40,7 +40,7 @@ export function CompactionRecordCard({ record, span, isCurrent, isExpanded, onTo
           <LazyAssistantMarkdown content={record.summary} compact />
           <p className="hint">
             {isCurrent ? '此摘要正用于后续模型上下文。' : '这条历史摘要已退出当前上下文。'}
-            原始对话始终保存在本地，可从输入框“…”→“上下文”恢复。
+            原始对话始终保存在本地，可从输入框“+”→“任务上下文”恢复。
           </p>
         </div>
       )}

@@ -1,10 +1,11 @@
 import type { TaskArtifact } from '../../../contracts/task.ts';
 
 const deliverableExtensionOrder = ['docx', 'pdf', 'pptx', 'xlsx', 'png', 'tif', 'tiff', 'svg', 'md'];
+/** Latin words count only as a whole: "manuscript" is no script, and "temperature" nothing temporary. */
 const mainDeliverablePattern =
-  /报告|大纲|开题|论文|方案|海报|presentation|poster|report|manuscript|成果|结果|图件|地图|工作簿|汇总/i;
+  /报告|大纲|开题|论文|方案|海报|成果|结果|图件|地图|工作簿|汇总|(?<![a-z])(presentation|poster|report|manuscript)s?(?![a-z])/i;
 const auxiliaryFilePattern =
-  /readme|说明|清单|日志|log|manifest|metadata|复现|reproduc|audit|校验|verify|sha|脚本|script|source|源数据|中间|temp|临时/i;
+  /运行报告|说明|清单|日志|复现|校验|脚本|源数据|中间|临时|(?<![a-z])(readme|log|manifest|metadata|reproduc(e|tion|ible|ibility)|audit|verify|sha|script|source|temp)s?(?![a-z])/i;
 
 const READY_SCORE = 24;
 const MAIN_DELIVERABLE_SCORE = 64;
