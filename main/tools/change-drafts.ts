@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto';
 import { lstat } from 'node:fs/promises';
 import { errorCode } from '../../contracts/errors.ts';
 import type { FileChangeDraft } from '../../contracts/tools.ts';
-import { readWorkspaceFile, resolveWithinRoot } from '../workspace/workspace.ts';
+import { readWorkspaceFile, resolveWithinRoot, withForwardSlashes } from '../workspace/workspace.ts';
 import { withoutEffect } from './define-tool.ts';
 import { changedLines, renderDiff } from './line-diff.ts';
 
@@ -17,10 +17,6 @@ export interface PriorFileState {
 }
 
 const UNTRACKED = { reversible: false, reviewStatus: 'unavailable' } as const;
-
-export function withForwardSlashes(path: string): string {
-  return path.replaceAll('\\', '/');
-}
 
 export function contentSha256(content: string | Uint8Array): string {
   return createHash('sha256').update(content).digest('hex');

@@ -4,8 +4,13 @@ import { resolve } from 'node:path';
 import { errorMessage, markNothingDone } from '../../contracts/errors.ts';
 import type { FileChangeDraft } from '../../contracts/tools.ts';
 import type { ChangeCapture, TrackedChange } from '../workspace/change-control.ts';
-import { assertOutsideGitFolder, pathKey, resolveWithinRoot, toWorkspacePath } from '../workspace/workspace.ts';
-import { withForwardSlashes } from './change-drafts.ts';
+import {
+  assertOutsideGitFolder,
+  pathKey,
+  resolveWithinRoot,
+  toWorkspacePath,
+  withForwardSlashes,
+} from '../workspace/workspace.ts';
 import { withoutEffect } from './define-tool.ts';
 import type { ChangeSetServices } from './services.ts';
 

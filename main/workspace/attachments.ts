@@ -3,8 +3,8 @@
 import { realpath, stat } from 'node:fs/promises';
 import { basename, isAbsolute, resolve } from 'node:path';
 import type { AttachmentRecord } from '../../contracts/task.ts';
+import { unlessMissing } from '../base/file-status.ts';
 import { isWithinRoot, pathKey, resolveExistingWithinRoot } from './files/containment.ts';
-import { unlessMissing } from './files/file-status.ts';
 
 export { attachmentKind, attachmentSizeLabel } from '../../contracts/file-types.ts';
 export { pathKey as normalizedAttachmentKey } from './files/containment.ts';

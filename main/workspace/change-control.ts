@@ -3,6 +3,7 @@ import { mkdir, readFile, realpath, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { errorMessage } from '../../contracts/errors.ts';
 import { distinct } from '../../contracts/values.ts';
+import { MIB } from '../base/file-status.ts';
 import {
   backupFileName,
   isTransactionFolder,
@@ -14,9 +15,8 @@ import {
   type ChangeCapture,
   type ChangeCaptureEntry,
   type ChangeReference,
-  type ManifestEntry,
   MAX_TRANSACTION_FILES,
-  normalizedRelative,
+  type ManifestEntry,
   type RevertOutcome,
   type TrackedChange,
 } from './changes/records.ts';
@@ -25,10 +25,10 @@ import { revertChanges } from './changes/revert.ts';
 import { currentState, MAX_FILE_BYTES, regularFileOrMissing } from './changes/tracked-file.ts';
 import { resolveWorkspaceMutationTarget } from './files/containment.ts';
 import { sha256OfFile } from './files/content-hash.ts';
-import { MIB } from './files/file-status.ts';
+import { normalizedRelative } from './files/written-path.ts';
 
-export { MAX_TRANSACTION_FILES };
 export type { ChangeCapture, ChangeCaptureEntry, ChangeReference, RevertOutcome, TrackedChange };
+export { MAX_TRANSACTION_FILES };
 
 const MAX_TRANSACTION_BYTES = 128 * MIB;
 

@@ -5,8 +5,8 @@ import { describe, expect, test } from 'vitest';
 import type { DocumentReadOptions } from '../../contracts/workspace.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { readProfessionalDocument, renderPdfPages } from './document-reader.ts';
-import { pdfText } from './documents/pdf-text.ts';
 import { fixture, fixturePath, pdfOf, workbookParts, zipOf } from './fixtures/documents.ts';
+import { pdfText } from './pdf/page-text.ts';
 import { withoutRadicals } from './pdf/radicals.ts';
 
 const readFixture = (name: string, options?: DocumentReadOptions) =>

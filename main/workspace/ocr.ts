@@ -2,10 +2,11 @@ import { join, resolve } from 'node:path';
 import { fileExtension, supportedImageExtensions } from '../../contracts/file-types.ts';
 import { clamp, oneOf } from '../../contracts/values.ts';
 import type { OcrRuntimeSnapshot } from '../../contracts/workspace.ts';
+import { MIB } from '../base/file-status.ts';
 import { throwIfAborted } from '../base/time-limit.ts';
 import { sha256OfBytes } from './files/content-hash.ts';
 import { readWorkspaceBuffer, writeWorkspaceText } from './files/file-access.ts';
-import { MIB } from './files/file-status.ts';
+import { withForwardSlashes } from './files/written-path.ts';
 import { buildSnapshot, hasLanguageFiles, installLanguageFiles } from './ocr/language-data.ts';
 import {
   OCR_LANGUAGES,
@@ -20,8 +21,8 @@ import {
 import { auditRecord, markdownReport, summarizePages } from './ocr/reports.ts';
 import { callRasterWorker } from './pdf/raster-calls.ts';
 
-export { OCR_LANGUAGES, OCR_PAGE_SEGMENTATIONS, OCR_PREPROCESSING };
 export type { OcrFile, OcrLine, OcrPage, OcrRequest, OcrResult } from './ocr/records.ts';
+export { OCR_LANGUAGES, OCR_PAGE_SEGMENTATIONS, OCR_PREPROCESSING };
 
 const MAX_SOURCE_BYTES = 64 * MIB;
 const MAX_OUTPUT_CHARACTERS = 2_000_000;
@@ -58,7 +59,7 @@ export class DocumentOcr {
     checkOutputPaths(workspaceRoot, request);
     const settings = settleSettings(request);
     const bytes = await readWorkspaceBuffer(workspaceRoot, request.inputPath, MAX_SOURCE_BYTES);
-    const path = request.inputPath.replaceAll('\\', '/');
+    const path = withForwardSlashes(request.inputPath);
     const source = { path, bytes: bytes.length, sha256: await sha256OfBytes(bytes), format };
 
     const range = { start: request.startPage, end: request.endPage };

@@ -23,3 +23,4 @@ export { getWorkspaceInfo, listWorkspaceFiles } from './files/folder-listing.ts'
 export { readTextBeginning, readWorkspaceFile, readWorkspaceText } from './files/preview.ts';
 export { searchWorkspace } from './files/search.ts';
 export { decodeEditableText, decodeText, type EncodedText, encodeText } from './files/text-encoding.ts';
+export { normalizedRelative, withForwardSlashes } from './files/written-path.ts';

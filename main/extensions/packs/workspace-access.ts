@@ -4,8 +4,8 @@ import { lstat, readFile, realpath, stat } from 'node:fs/promises';
 import { extname, isAbsolute, join } from 'node:path';
 import { documentExtensions } from '../../../contracts/file-types.ts';
 import type { JsonObject } from '../../../contracts/values.ts';
-import { isWithinRoot } from '../../workspace/files/containment.ts';
-import { decodeText } from '../../workspace/files/text-encoding.ts';
+import { readProfessionalDocument } from '../../workspace/document-reader.ts';
+import { decodeText, isWithinRoot } from '../../workspace/workspace.ts';
 import type { PackContext } from './pack-tool.ts';
 
 export const MAX_TEXT_BYTES = 200_000;
@@ -50,7 +50,6 @@ export async function readKnowledgeDocument(
   const entry = await stat(target);
   if (!entry.isFile() || entry.size > MAX_DOCUMENT_BYTES) throw new Error('只读取不超过 48 MB 的普通文档。');
   if (documentExtensions.has(`.${formatOf(target)}`)) {
-    const { readProfessionalDocument } = await import('../../workspace/documents/read-document.ts');
     const read = await readProfessionalDocument(target, { maxChars: MAX_DOCUMENT_CHARS, includeNotes: true });
     return { text: read.text, format: read.format, structure: { ...read.structure }, truncated: read.truncated };
   }

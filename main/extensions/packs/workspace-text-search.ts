@@ -1,7 +1,6 @@
 import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isWithinRoot, toWorkspacePath } from '../../workspace/files/containment.ts';
-import { decodeText } from '../../workspace/files/text-encoding.ts';
+import { decodeText, isWithinRoot, toWorkspacePath } from '../../workspace/workspace.ts';
 import { splitLines } from './pack-tool.ts';
 import { isTextFile, MAX_TEXT_BYTES } from './workspace-access.ts';
 

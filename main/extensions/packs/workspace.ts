@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { z } from 'zod';
+import { searchWorkspace } from '../../workspace/workspace.ts';
 import { boundedText, countUpTo, nullableNumber, packTool, splitLines } from './pack-tool.ts';
 import {
   checkedWorkspacePath,
@@ -88,7 +89,6 @@ export const tools = [
     },
     async run({ query, limit }, context) {
       const { root } = await checkedWorkspacePath(context, '.');
-      const { searchWorkspace } = await import('../../workspace/files/search.ts');
       const hits = await searchWorkspace(root, query);
       const matches = hits
         .slice(0, limit)

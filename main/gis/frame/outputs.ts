@@ -1,7 +1,7 @@
 // The last step of every operation: nothing is written before everything has been checked and computed.
 
 import type { WorkspaceWriteResult } from '../../../contracts/workspace.ts';
-import { writeWorkspaceBuffer, writeWorkspaceText } from '../../workspace/files/file-access.ts';
+import { writeWorkspaceBuffer, writeWorkspaceText } from '../../workspace/workspace.ts';
 import { jsonText } from './report.ts';
 import { type StopSignal, throwIfStopped } from './stop-signal.ts';
 

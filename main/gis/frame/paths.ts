@@ -1,7 +1,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join, posix } from 'node:path';
 import { asText } from '../../../contracts/values.ts';
-import { pathKey, resolveWithinRoot } from '../../workspace/files/containment.ts';
+import { normalizedRelative, pathKey, resolveWithinRoot, withForwardSlashes } from '../../workspace/workspace.ts';
 
 export const EXTENSIONS = {
   layer: ['.geojson', '.json'],
@@ -11,7 +11,7 @@ export const EXTENSIONS = {
 };
 
 export function hasExtension(path: string, extensions: string[]): boolean {
-  return extensions.includes(posix.extname(path.replaceAll('\\', '/')).toLowerCase());
+  return extensions.includes(posix.extname(withForwardSlashes(path)).toLowerCase());
 }
 
 export function requireExtension(value: unknown, extensions: string[], label: string): string {
@@ -21,7 +21,7 @@ export function requireExtension(value: unknown, extensions: string[], label: st
 }
 
 export function normalizedCandidate(path: string): string {
-  return path.trim().replaceAll('\\', '/').replace(/^\.\//, '').toLowerCase();
+  return normalizedRelative(path.trim()).toLowerCase();
 }
 
 /** The real path that a file has, or will have once it is written. */

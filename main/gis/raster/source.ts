@@ -2,8 +2,7 @@
 
 import type { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { resolveExistingWithinRoot } from '../../workspace/files/containment.ts';
-import { sha256OfFile } from '../../workspace/files/content-hash.ts';
+import { resolveExistingWithinRoot, sha256OfFile } from '../../workspace/workspace.ts';
 import { EXTENSIONS, requireExtension } from '../frame/paths.ts';
 
 export interface RasterSource {

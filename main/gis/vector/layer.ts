@@ -2,7 +2,7 @@
 
 import { isUtf8 } from 'node:buffer';
 import { asList, asRecord, isFiniteNumber, isRecord, type JsonObject, parseJson } from '../../../contracts/values.ts';
-import { readWorkspaceBuffer } from '../../workspace/files/file-access.ts';
+import { readWorkspaceBuffer } from '../../workspace/workspace.ts';
 import { isAbsent } from '../frame/arguments.ts';
 import { MAX_COORDINATES, MAX_FEATURES, MAX_GEOJSON_BYTES } from '../frame/limits.ts';
 import { sha256Of } from '../frame/report.ts';

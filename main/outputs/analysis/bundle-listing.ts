@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { ANALYSIS_RUN_STATUSES, type AnalysisRunSummary } from '../../../contracts/analysis.ts';
 import { asList, asRecord, asText, clamp, isFiniteNumber, oneOf, parseJson } from '../../../contracts/values.ts';
-import { MIB, unlessMissing } from '../../workspace/files/file-status.ts';
+import { MIB, unlessMissing } from '../../base/file-status.ts';
 import { readWorkspaceBuffer } from '../../workspace/workspace.ts';
 import { MANIFEST_NAME, MANIFEST_VERSION, RUNS_FOLDER } from './bundle-layout.ts';
 

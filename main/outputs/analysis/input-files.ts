@@ -3,8 +3,8 @@
 import { lstat, readFile } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { distinct } from '../../../contracts/values.ts';
+import { MIB, unlessMissing } from '../../base/file-status.ts';
 import { locateAttachment } from '../../workspace/attachments.ts';
-import { MIB, unlessMissing } from '../../workspace/files/file-status.ts';
 import { readWorkspaceBuffer, sha256OfFile } from '../../workspace/workspace.ts';
 import { type AnalysisRequest, type AnalysisRunInput, readAnalysisRequest } from './run-input.ts';
 

@@ -1,6 +1,7 @@
 import { ANALYSIS_LANGUAGES, type AnalysisLanguage } from '../../../contracts/analysis.ts';
 import type { AttachmentRecord } from '../../../contracts/task.ts';
 import { clamp, distinct, isOneOf, isRecord, type JsonObject, trimmedText } from '../../../contracts/values.ts';
+import { normalizedRelative } from '../../workspace/workspace.ts';
 
 export const ANALYSIS_LIMITS = {
   MAX_SCRIPT_CHARS: 200_000,
@@ -45,8 +46,8 @@ export interface AnalysisRequest {
 
 type GivenOutput = JsonObject & { path: string; description: string };
 
-export function normalizedRelative(candidate: string): string {
-  const path = candidate.trim().replaceAll('\\', '/').replace(/^\.\//, '');
+export function checkedRelative(candidate: string): string {
+  const path = normalizedRelative(candidate.trim());
   if (path === '' || path === '.' || path.startsWith('/')) throw new Error('分析文件路径必须是项目空间内的相对路径。');
   if (path.split('/').some((segment) => ['', '.', '..'].includes(segment)))
     throw new Error(`分析文件路径无效：${candidate}`);
@@ -54,7 +55,7 @@ export function normalizedRelative(candidate: string): string {
 }
 
 export function normalizedOutput(candidate: string): string {
-  return OUTPUTS_PREFIX + normalizedRelative(candidate).replace(/^outputs\//i, '');
+  return OUTPUTS_PREFIX + checkedRelative(candidate).replace(/^outputs\//i, '');
 }
 
 function boundedText(value: unknown, maxLength: number, subject: string): string {
@@ -75,7 +76,7 @@ const isOutput = (value: unknown): value is GivenOutput =>
   isRecord(value) && isText(value.path) && isText(value.description);
 
 function settleInputPaths(given: string[]): string[] {
-  const paths = distinct(given.map(normalizedRelative));
+  const paths = distinct(given.map(checkedRelative));
   if (paths.length > ANALYSIS_LIMITS.MAX_INPUT_FILES) throw new Error('单次分析最多读取 20 个输入文件。');
   return paths;
 }

@@ -5,7 +5,7 @@ import { lstat, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs
 import { tmpdir } from 'node:os';
 import { dirname, join, sep } from 'node:path';
 import { errorMessage } from '../../../contracts/errors.ts';
-import { MIB, unlessMissing } from '../../workspace/files/file-status.ts';
+import { MIB, unlessMissing } from '../../base/file-status.ts';
 import { sha256OfBytes } from '../../workspace/workspace.ts';
 import { type InputFile, MAX_FILE_BYTES, readInput } from './input-files.ts';
 import type { BundleFile, HashedFile } from './records.ts';

@@ -1,5 +1,5 @@
 import { serveWorker } from '../../base/worker-call.ts';
-import { writeWorkspaceBuffer } from '../../workspace/files/file-access.ts';
+import { writeWorkspaceBuffer } from '../../workspace/workspace.ts';
 import type { OutputInput, OutputJob } from '../fields.ts';
 import { buildPresentation } from './presentation.ts';
 import { buildWorkbook } from './workbook.ts';

@@ -1,6 +1,6 @@
 import { AlignmentType, Paragraph, Table, TableCell, TableRow, TextRun, WidthType } from 'docx';
 import { clamp } from '../../../contracts/values.ts';
-import { splitTableRow } from '../../workspace/report/table-row.ts';
+import { splitTableRow } from '../../workspace/markdown-table.ts';
 import { measureBy } from '../line-breaking.ts';
 
 /** Word's own limit. */

@@ -1,4 +1,4 @@
-import { readWorkspaceFile } from '../../workspace/files/preview.ts';
+import { readWorkspaceFile } from '../../workspace/workspace.ts';
 import { element } from '../markup.ts';
 import { nestSvg } from './nested-svg.ts';
 import type { Frame } from './svg-elements.ts';

@@ -1,5 +1,5 @@
 import { serveWorker } from '../../base/worker-call.ts';
-import { writeWorkspaceBuffer } from '../../workspace/files/file-access.ts';
+import { writeWorkspaceBuffer } from '../../workspace/workspace.ts';
 import type { OutputJob } from '../fields.ts';
 import { drawPoster } from './poster.ts';
 

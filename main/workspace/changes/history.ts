@@ -3,8 +3,8 @@
 import { readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { asRecord, asText, isFiniteNumber, oneOf, parseJson } from '../../../contracts/values.ts';
+import { MIB } from '../../base/file-status.ts';
 import { pathKey } from '../files/containment.ts';
-import { MIB } from '../files/file-status.ts';
 import type { ChangeCapture, ChangeManifest, ManifestEntry } from './records.ts';
 
 const MANIFEST_FILE = 'manifest.json';

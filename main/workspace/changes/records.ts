@@ -56,7 +56,3 @@ export interface RevertOutcome {
   paths: string[];
   alreadyReverted: string[];
 }
-
-export function normalizedRelative(path: string): string {
-  return path.replaceAll('\\', '/').replace(/^\.\//, '');
-}

@@ -3,10 +3,10 @@
 import { randomUUID } from 'node:crypto';
 import { chmod, readFile, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { unlessMissing } from '../../base/file-status.ts';
 import { resolveWorkspaceMutationTarget } from '../files/containment.ts';
 import { sha256OfFile } from '../files/content-hash.ts';
 import { writeWorkspaceBuffer } from '../files/file-access.ts';
-import { unlessMissing } from '../files/file-status.ts';
 import type { ChangeCaptureEntry } from './records.ts';
 import { MAX_FILE_BYTES, regularFileOrMissing } from './tracked-file.ts';
 

@@ -1,13 +1,13 @@
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathKey, resolveWithinRoot } from '../files/containment.ts';
+import { normalizedRelative } from '../files/written-path.ts';
 import { readManifest, samePath } from './history.ts';
 import {
   type ChangeManifest,
   type ChangeReference,
-  type ManifestEntry,
   MAX_TRANSACTION_FILES,
-  normalizedRelative,
+  type ManifestEntry,
   type RevertOutcome,
 } from './records.ts';
 import { type Restoration, restoreFiles, verifiedRestoration } from './restore.ts';

@@ -1,8 +1,8 @@
 import type { Stats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
+import { MIB, unlessMissing } from '../../base/file-status.ts';
 import { resolveWorkspaceMutationTarget } from '../files/containment.ts';
 import { sha256OfFile } from '../files/content-hash.ts';
-import { MIB, unlessMissing } from '../files/file-status.ts';
 
 /** The largest file that is copied before a change. What a change writes may have any size. */
 export const MAX_FILE_BYTES = 64 * MIB;

@@ -1,6 +1,6 @@
 import { posix } from 'node:path';
 import type { DocumentReadOptions, DocumentReadResultOf, ItemRange } from '../../../contracts/workspace.ts';
-import { markdownTable } from './markdown-table.ts';
+import { markdownTable } from '../markdown-table.ts';
 import { coreTitle, countParts, MAX_SIDE_PART_BYTES, type OfficeZip, partNames, zipText } from './office-package.ts';
 import type { OutputBuilder, Reading } from './reading.ts';
 import { type HeadingLevels, headingLevels } from './word-headings.ts';

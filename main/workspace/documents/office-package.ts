@@ -2,7 +2,7 @@
 
 import { posix } from 'node:path';
 import yauzl, { type Entry, type ZipFile } from 'yauzl';
-import { MIB } from '../files/file-status.ts';
+import { MIB } from '../../base/file-status.ts';
 import { attributesOf, elements, textFromTags, withoutRootPrefix, xmlAttribute } from './xml-scan.ts';
 
 const MAX_ZIP_ENTRIES = 10_000;

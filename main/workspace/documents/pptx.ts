@@ -1,5 +1,5 @@
 import type { DocumentReadResultOf, PptxStructure, SlideSummary } from '../../../contracts/workspace.ts';
-import { markdownTable } from './markdown-table.ts';
+import { markdownTable } from '../markdown-table.ts';
 import {
   coreTitle,
   countParts,
@@ -10,7 +10,7 @@ import {
   relationshipMap,
   zipText,
 } from './office-package.ts';
-import { cleanText, rangeWithin, type Reading } from './reading.ts';
+import { cleanText, type Reading, rangeWithin } from './reading.ts';
 import { RunText } from './run-text.ts';
 import { attributesOf, countElements, elements, tags, textAfter, xmlAttribute } from './xml-scan.ts';
 

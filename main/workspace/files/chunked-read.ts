@@ -1,8 +1,8 @@
 import { stat } from 'node:fs/promises';
 import { textExtensions } from '../../../contracts/file-types.ts';
 import type { WorkspaceChunk } from '../../../contracts/workspace.ts';
+import { hasChanged, MIB } from '../../base/file-status.ts';
 import { sha256OfBytes } from './content-hash.ts';
-import { hasChanged, MIB } from './file-status.ts';
 import { isProbablyText, locateRegularFile, readByteRange } from './regular-file.ts';
 import { decodePart } from './text-part.ts';
 

@@ -1,7 +1,8 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, relative, resolve, sep } from 'node:path';
 import { nothingDoneError } from '../../../contracts/errors.ts';
-import { unlessMissing } from './file-status.ts';
+import { unlessMissing } from '../../base/file-status.ts';
+import { withForwardSlashes } from './written-path.ts';
 
 const GIT_FOLDER = /(^|[\\/])\.git[. ]*([\\/]|$)/i;
 
@@ -21,7 +22,7 @@ export function pathKey(path: string, platform: NodeJS.Platform = process.platfo
 }
 
 export function toWorkspacePath(root: string, absolute: string): string {
-  return relative(root, absolute).replaceAll('\\', '/') || '.';
+  return withForwardSlashes(relative(root, absolute)) || '.';
 }
 
 /** Git runs the programs that its settings name, so a write there would be a command that nobody has approved. */
@@ -32,7 +33,7 @@ export function assertOutsideGitFolder(path: string): void {
 /** The absolute path of a candidate that need not exist. Links are not examined. */
 export function resolveWithinRoot(root: string, candidate = '.'): string {
   // Change control and workspace paths read a backslash as a separator everywhere; a write must reach the same file.
-  const target = resolve(root, isAbsolute(candidate) ? candidate : candidate.replaceAll('\\', '/'));
+  const target = resolve(root, isAbsolute(candidate) ? candidate : withForwardSlashes(candidate));
   if (!isWithinRoot(root, target)) throw new Error('路径超出 Quillfen 项目空间，已拒绝访问。');
   return target;
 }

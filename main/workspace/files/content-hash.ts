@@ -1,6 +1,6 @@
 import { createHash, subtle } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { MIB } from './file-status.ts';
+import { MIB } from '../../base/file-status.ts';
 
 /** Hashes in the thread pool, so that many megabytes don't hold the event loop. */
 export async function sha256OfBytes(bytes: Uint8Array): Promise<string> {

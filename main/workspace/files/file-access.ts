@@ -4,13 +4,13 @@
 import { lstat, mkdir, readFile, realpath, unlink } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { WorkspaceWriteResult } from '../../../contracts/workspace.ts';
+import { MIB, unlessMissing } from '../../base/file-status.ts';
 import {
   isWithinRoot,
   resolveExistingWithinRoot,
   resolveWorkspaceMutationTarget,
   toWorkspacePath,
 } from './containment.ts';
-import { MIB, unlessMissing } from './file-status.ts';
 import { replaceFile } from './replace-file.ts';
 
 const DEFAULT_READ_LIMIT_BYTES = 64 * MIB;

@@ -1,9 +1,9 @@
 import { imageMimeTypes, languageByExtension } from '../../../contracts/file-types.ts';
 import type { BinaryPreview, TextPreview, WorkspacePreview } from '../../../contracts/workspace.ts';
+import { MIB, unlessMissing } from '../../base/file-status.ts';
 import { isProfessionalDocumentExtension, readProfessionalDocument } from '../documents/read-document.ts';
 import { sha256OfBytes } from './content-hash.ts';
-import { MIB, unlessMissing } from './file-status.ts';
-import { isProbablyText, locateRegularFile, readByteRange, type RegularFile } from './regular-file.ts';
+import { isProbablyText, locateRegularFile, type RegularFile, readByteRange } from './regular-file.ts';
 import { isSafePreviewSvg } from './safe-svg.ts';
 import { decodeText } from './text-encoding.ts';
 

@@ -1,6 +1,6 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import type { WorkspaceSearchHit } from '../../../contracts/workspace.ts';
-import { MIB } from './file-status.ts';
+import { MIB } from '../../base/file-status.ts';
 import { contentHit } from './search-match.ts';
 import { decodeText, isStoredAsUtf8 } from './text-encoding.ts';
 

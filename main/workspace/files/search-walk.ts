@@ -5,8 +5,8 @@ import { type Dirent, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { documentExtensions, fileExtension, textExtensions } from '../../../contracts/file-types.ts';
 import type { WorkspaceSearchHit } from '../../../contracts/workspace.ts';
+import { MIB } from '../../base/file-status.ts';
 import { toWorkspacePath } from './containment.ts';
-import { MIB } from './file-status.ts';
 import { MAX_SEARCH_RESULTS } from './search-match.ts';
 import { type Place, textFileSearch } from './search-text-file.ts';
 

@@ -1,7 +1,7 @@
 import { workerCaller } from '../../base/worker-call.ts';
+import type { PdfRenderLimits } from './page-painter.ts';
 import type { RasterFunctions } from './raster.worker.ts';
 import workerFile from './raster.worker.ts?entry';
-import type { PdfRenderLimits } from './page-images.ts';
 
 export type { PdfRenderLimits };
 

@@ -2,7 +2,7 @@
 
 import { serveWorker } from '../../base/worker-call.ts';
 import { recognizePages } from '../ocr/page-recognition.ts';
-import { drawFirstPages } from './page-images.ts';
+import { drawFirstPages } from './page-painter.ts';
 
 const functions = { drawFirstPages, recognizePages };
 export type RasterFunctions = typeof functions;

@@ -2,10 +2,10 @@
 // markup in the output is what this renderer writes.
 
 import { isSignificanceNote } from '../../../contracts/emphasis.ts';
+import { splitTableRow } from '../markdown-table.ts';
 import { escapeTaskHtml } from './escape.ts';
 import { renderInlineMarkdown, withoutZeroWidth } from './inline-markdown.ts';
 import { renderMath } from './math.ts';
-import { splitTableRow } from './table-row.ts';
 
 const MAX_QUOTE_DEPTH = 16;
 

@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
 import { errorMessage } from '../../../../contracts/errors.ts';
 import type { AttachmentRecord } from '../../../../contracts/task.ts';
-import { withForwardSlashes } from '../../change-drafts.ts';
+import { withForwardSlashes } from '../../../workspace/workspace.ts';
 import { defineTool } from '../../define-tool.ts';
 import { objectSchema } from '../../schema.ts';
 

@@ -5,10 +5,9 @@ import type { AttachmentRecord } from '../../../../contracts/task.ts';
 import type { JsonObject } from '../../../../contracts/values.ts';
 import { locateAttachment } from '../../../workspace/attachments.ts';
 import { readProfessionalDocument } from '../../../workspace/document-reader.ts';
-import { pathKey, resolveWorkspaceTarget } from '../../../workspace/workspace.ts';
+import { pathKey, resolveWorkspaceTarget, withForwardSlashes } from '../../../workspace/workspace.ts';
 import { shownText } from '../../activity-card.ts';
 import { stringArgument } from '../../arguments.ts';
-import { withForwardSlashes } from '../../change-drafts.ts';
 import { defineTool, type ToolContext } from '../../define-tool.ts';
 import { flag, integer, list, objectSchema, text } from '../../schema.ts';
 

@@ -1,9 +1,15 @@
 // A patch is checked and worked out whole before any file is touched.
 
 import { asText, type JsonObject, trimmedText } from '../../../../contracts/values.ts';
-import { decodeEditableText, type EncodedText, encodeText, readWorkspaceBuffer } from '../../../workspace/workspace.ts';
+import {
+  decodeEditableText,
+  type EncodedText,
+  encodeText,
+  normalizedRelative,
+  readWorkspaceBuffer,
+} from '../../../workspace/workspace.ts';
 import { choiceValue, listValue, objectValue } from '../../arguments.ts';
-import { contentSha256, existingFile, type PriorFileState, withForwardSlashes } from '../../change-drafts.ts';
+import { contentSha256, existingFile, type PriorFileState } from '../../change-drafts.ts';
 import { workspaceRelativePath } from '../../tracked-write.ts';
 import { exactReplace } from './exact-replace.ts';
 import { exceedsTextLimit, MAX_TEXT_BYTES, refuseBrokenCharacters, refuseIsolationMarkers } from './written-text.ts';
@@ -23,7 +29,7 @@ export interface PlannedOperation {
 type Planner = (root: string, path: string, operation: JsonObject) => Promise<PlannedOperation>;
 
 function operationPath(root: string, value: unknown): string {
-  const path = withForwardSlashes(trimmedText(value)).replace(/^\.\//, '');
+  const path = normalizedRelative(trimmedText(value));
   if (!path || path.length > MAX_PATH_CHARS) throw new Error('结构化补丁 path 为空或过长。');
   return workspaceRelativePath(root, path);
 }

@@ -1,6 +1,6 @@
 import { clamp } from '../../../contracts/values.ts';
-import type { PdfTextItem } from '../pdf/pdf-document.ts';
-import { cleanText } from './reading.ts';
+import { cleanText } from '../documents/reading.ts';
+import type { PdfTextItem } from './pdf-document.ts';
 
 /** How far, in points, the baseline may move within one line, as it does for a subscript. */
 const lineTolerance = (height: number) => clamp(0.55 * height, 2, 8);

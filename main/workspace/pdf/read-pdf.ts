@@ -2,11 +2,11 @@ import { parse } from 'node:path';
 import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist';
 import { asList, asRecord, asText } from '../../../contracts/values.ts';
 import type { DocumentReadResultOf, PdfPageSummary, PdfStructure } from '../../../contracts/workspace.ts';
-import { pageTextItems } from '../pdf/pdf-document.ts';
-import { withoutRadicals } from '../pdf/radicals.ts';
-import { countImageOperations, withImagesLeftOut } from './pdf-images.ts';
-import { pdfText } from './pdf-text.ts';
-import { cleanText, rangeWithin, type Reading } from './reading.ts';
+import { cleanText, type Reading, rangeWithin } from '../documents/reading.ts';
+import { countImageOperations, withImagesLeftOut } from './image-count.ts';
+import { pdfText } from './page-text.ts';
+import { pageTextItems } from './pdf-document.ts';
+import { withoutRadicals } from './radicals.ts';
 
 const MAX_PDF_PAGES = 300;
 const MAX_OUTLINE_ENTRIES = 2_000;

@@ -1,5 +1,5 @@
 import type { Stats } from 'node:fs';
-import { errorCode } from '../../../contracts/errors.ts';
+import { errorCode } from '../../contracts/errors.ts';
 
 export const MIB = 1024 * 1024;
 

@@ -2,7 +2,7 @@
 // all the time of reading a scan. So it is told to leave large ones out, and its notices of doing so are counted.
 
 import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist';
-import { loadPdfLibrary, withPdf } from '../pdf/pdf-document.ts';
+import { loadPdfLibrary, withPdf } from './pdf-document.ts';
 
 /** Far above the glyphs of a bitmap font, which the text needs. */
 const MAX_DECODED_PIXELS = 250_000;
