@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { parseBedrockConnection } from './bedrock-connection.ts';
-import { collectBedrockConverseStream } from './bedrock-stream.ts';
-import { decodeBase64Marker } from './byte-marker.ts';
+import { parseBedrockConnection } from './bedrock/connection.ts';
+import { collectBedrockConverseStream } from './bedrock/stream.ts';
+import { decodeBase64Marker } from './families/byte-marker.ts';
 
 const AWS = 'https://bedrock.us-gov-west-1.amazonaws.com//';
 const KEYS = { accessKeyId: ' id ', secretAccessKey: 'secret' };

@@ -1,9 +1,9 @@
 // The two calls of the AWS client. Its packages are large, so they load on first use.
 
 import type { ConverseStreamCommandInput } from '@aws-sdk/client-bedrock-runtime';
-import { type BedrockConnection, parseBedrockConnection } from './bedrock-connection.ts';
-import { type ConverseRequestParts, converseRequest } from './bedrock-request.ts';
-import { type BedrockConverseResult, collectBedrockConverseStream } from './bedrock-stream.ts';
+import { type BedrockConnection, parseBedrockConnection } from './bedrock/connection.ts';
+import { type ConverseRequestParts, converseRequest } from './bedrock/request.ts';
+import { type BedrockConverseResult, collectBedrockConverseStream } from './bedrock/stream.ts';
 import type { ProviderStreamCallbacks } from './stream-types.ts';
 
 const MAX_LISTED_MODELS = 200;

@@ -5,12 +5,16 @@ import type { AgentToolDefinition } from '../../contracts/tools.ts';
 import type { JsonObject } from '../../contracts/values.ts';
 import { baseSystemInstructions } from './base-instructions.ts';
 import {
+  isNativeToolRejection,
+  nativeToolCapabilityKey,
+  rejectedNativeToolProfiles,
+} from './capabilities/native-tool-support.ts';
+import { rememberCacheMarkRefusal, takesCacheMarks } from './capabilities/prompt-cache-support.ts';
+import {
   type NativeReasoningPlan,
   nativeReasoningPlan,
   rememberNativeReasoningRejection,
-} from './model-capabilities.ts';
-import { isNativeToolRejection, nativeToolCapabilityKey, rejectedNativeToolProfiles } from './native-tool-support.ts';
-import { rememberCacheMarkRefusal, takesCacheMarks } from './prompt-cache-support.ts';
+} from './capabilities/reasoning-support.ts';
 import { ProviderRequestError } from './provider-errors.ts';
 import { FAMILIES } from './provider-families.ts';
 import type {

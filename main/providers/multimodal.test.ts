@@ -4,12 +4,12 @@ import { loadImage, PDFDocument } from '@napi-rs/canvas';
 import { describe, expect, test, vi } from 'vitest';
 import type { ProviderProtocol } from '../../contracts/settings.ts';
 import { asText } from '../../contracts/values.ts';
+import { MIB } from '../base/file-status.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
+import { VisualCache } from './multimodal/attachment-cache.ts';
+import { pruneDiskCache } from './multimodal/disk-store.ts';
+import { MemoryTier } from './multimodal/memory-tier.ts';
 import { prepareProviderMultimodalContent } from './multimodal.ts';
-import { VisualCache } from './multimodal-cache.ts';
-import { pruneDiskCache } from './visual-disk-store.ts';
-import { MemoryTier } from './visual-memory.ts';
-import { MIB } from './visual-types.ts';
 
 const padded = (start: string, size = 16) => Buffer.from(start.padEnd(size), 'latin1');
 const JPEG = '\xff\xd8\xff';

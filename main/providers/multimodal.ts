@@ -5,18 +5,19 @@ import { fileExtension } from '../../contracts/file-types.ts';
 import type { ProviderProtocol } from '../../contracts/settings.ts';
 import type { AttachmentRecord } from '../../contracts/task.ts';
 import type { JsonObject } from '../../contracts/values.ts';
-import { locateAttachment } from '../workspace/attachments.ts';
+import { MIB } from '../base/file-status.ts';
 import { withinLimits } from '../base/time-limit.ts';
 import { workerCaller } from '../base/worker-call.ts';
+import { locateAttachment } from '../workspace/attachments.ts';
 import { renderPdfPages } from '../workspace/document-reader.ts';
-import type { BitmapFunctions } from './bitmap.worker.ts';
-import bitmapWorker from './bitmap.worker.ts?entry';
 import type { VisualShape } from './families/family.ts';
-import { type VisualSource, visualCache } from './multimodal-cache.ts';
+import { type VisualSource, visualCache } from './multimodal/attachment-cache.ts';
+import type { BitmapFunctions } from './multimodal/bitmap.worker.ts';
+import bitmapWorker from './multimodal/bitmap.worker.ts?entry';
+import { visualNotice } from './multimodal/notice.ts';
+import { type MultimodalProfile, multimodalProfile } from './multimodal/profiles.ts';
+import type { CacheStatus, MultimodalContent, VisualAttachmentRecord } from './multimodal/records.ts';
 import { FAMILIES } from './provider-families.ts';
-import { visualNotice } from './visual-notice.ts';
-import { type MultimodalProfile, multimodalProfile } from './visual-profiles.ts';
-import { type CacheStatus, MIB, type MultimodalContent, type VisualAttachmentRecord } from './visual-types.ts';
 
 export type { MultimodalContent, VisualAttachmentRecord };
 

@@ -2,10 +2,10 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import type { CatalogProvider } from '../../contracts/providers.ts';
 import { providerDefaults } from '../../contracts/provider-presets.ts';
-import { presets } from './catalog-presets.ts';
-import { parseLiveModels } from './live-models.ts';
+import type { CatalogProvider } from '../../contracts/providers.ts';
+import { parseLiveModels } from './catalog/live-models.ts';
+import { presets } from './catalog/presets.ts';
 import { discoverProviderCatalog } from './provider-catalog.ts';
 import { probeProvider } from './provider-probe.ts';
 

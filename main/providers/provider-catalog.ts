@@ -9,9 +9,9 @@ import {
 import { withoutSecrets } from '../base/secret-quotes.ts';
 import { withinLimits } from '../base/time-limit.ts';
 import { listBedrockModels } from './aws-bedrock.ts';
-import { presets } from './catalog-presets.ts';
-import { parseLiveModels } from './live-models.ts';
-import { MODEL_LIST_TIMEOUT_MS, modelListHeaders, modelListUrl, withBodyExcerpt } from './model-list.ts';
+import { parseLiveModels } from './catalog/live-models.ts';
+import { MODEL_LIST_TIMEOUT_MS, modelListHeaders, modelListUrl, withBodyExcerpt } from './catalog/model-list.ts';
+import { presets } from './catalog/presets.ts';
 import { fetchWithSystemNetworkFallback } from './provider-network.ts';
 
 const CACHE_LIFETIME_MS = 600_000;

@@ -5,10 +5,10 @@ import type { ProviderConfig, ProviderProtocol } from '../../contracts/settings.
 import type { ToolCall } from '../../contracts/tools.ts';
 import type { JsonObject } from '../../contracts/values.ts';
 import type { ConversationShape } from './families/family.ts';
+import type { MultimodalContent } from './multimodal/records.ts';
 import { FAMILIES } from './provider-families.ts';
 import type { ProviderConversationState, ProviderStreamResult } from './stream-types.ts';
 import { hostToolResultsText } from './text-actions.ts';
-import type { MultimodalContent } from './visual-types.ts';
 
 export type { ProviderConversationState };
 

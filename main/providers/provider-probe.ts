@@ -4,11 +4,11 @@ import { asList, asRecord, asText, distinct, parseJson } from '../../contracts/v
 import { withoutSecrets } from '../base/secret-quotes.ts';
 import { withinLimits } from '../base/time-limit.ts';
 import { listBedrockModels } from './aws-bedrock.ts';
-import { MODEL_LIST_TIMEOUT_MS, modelListHeaders, modelListUrl, withBodyExcerpt } from './model-list.ts';
-import { recordsOf } from './payload.ts';
+import { MODEL_LIST_TIMEOUT_MS, modelListHeaders, modelListUrl, withBodyExcerpt } from './catalog/model-list.ts';
+import { directEndpoints } from './families/versioned-address.ts';
 import { responseLooksLikeHtml } from './provider-errors.ts';
 import { fetchWithSystemNetworkFallback } from './provider-network.ts';
-import { directEndpoints } from './versioned-address.ts';
+import { recordsOf } from './reply/payload.ts';
 
 const MAX_MODELS = 200;
 const MAX_DETAIL_LENGTH = 240;

@@ -6,7 +6,7 @@ import { createGate, type ScriptedReply } from '../testing/model-service.ts';
 import { serviceRefusal } from '../testing/service-rules.ts';
 import { beginToolTurn, isNativeProtocol, providerInputState } from './provider-conversation.ts';
 import { generalInstructions, ProviderRequestError, professionalInstructions } from './providers.ts';
-import { isCutOff } from './reply-ending.ts';
+import { isCutOff } from './reply/reply-ending.ts';
 import { ask, serviceFor, TOOLS } from './test-calls.ts';
 
 const NO_VISUALS = { blocks: [], records: [], skipped: [], notice: '' };

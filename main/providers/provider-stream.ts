@@ -3,14 +3,14 @@ import { estimateTextTokens } from '../../contracts/token-estimate.ts';
 import type { JsonObject } from '../../contracts/values.ts';
 import { errorWithoutSecrets, withoutSecrets } from '../base/secret-quotes.ts';
 import { operationAborted } from '../base/time-limit.ts';
-import { runBedrockCall } from './bedrock-call.ts';
+import { runBedrockCall } from './bedrock/call.ts';
 import type { HttpWire } from './families/family.ts';
-import { readHttpReply } from './http-reply.ts';
-import { requestBody, sendHttpRequest } from './http-request.ts';
+import { requestText } from './families/request-text.ts';
+import { readHttpReply } from './http/reply.ts';
+import { requestBody, sendHttpRequest } from './http/request.ts';
 import { beginModelCall, type ModelCall, rememberRefusals } from './model-call.ts';
 import { InputTooLongError } from './provider-errors.ts';
 import { FAMILIES } from './provider-families.ts';
-import { requestText } from './request-text.ts';
 import type { ProviderStreamCallbacks, ProviderStreamInput, ProviderStreamResult, TokenUsage } from './stream-types.ts';
 
 /** Some gateways report a bad key as an ordinary answer, and quote it. */

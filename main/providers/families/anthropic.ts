@@ -1,12 +1,12 @@
 import type { AgentToolDefinition, ToolCall } from '../../../contracts/tools.ts';
 import { asRecord, asText, isFiniteNumber, isRecord, type JsonObject } from '../../../contracts/values.ts';
-import { claudeOutputLimit } from '../claude-output-limit.ts';
-import { historyTools } from '../history-tools.ts';
-import { indexOf, recordsOf } from '../payload.ts';
+import { indexOf, recordsOf } from '../reply/payload.ts';
+import { IndexedBlocks, parsedToolArguments } from '../reply/tool-fragments.ts';
 import type { TokenUsage } from '../stream-types.ts';
-import { IndexedBlocks, parsedToolArguments } from '../tool-fragments.ts';
-import { versionedUrl } from '../versioned-address.ts';
+import { claudeOutputLimit } from './claude-output-limit.ts';
 import { ownItemsOrDraft, type ProviderFamily, plainMessage, type ReplyReader, typedText } from './family.ts';
+import { historyTools } from './history-tools.ts';
+import { versionedUrl } from './versioned-address.ts';
 
 const DOCUMENT_CONTEXT = '用户提供的科研或专业材料；解读图表、表格和版面时必须保留页码并核对可见证据。';
 

@@ -1,8 +1,8 @@
 import type { ToolCall } from '../../../contracts/tools.ts';
 import { isRecord, type JsonObject, parseJson } from '../../../contracts/values.ts';
-import { base64Marker } from '../byte-marker.ts';
-import { recordsOf } from '../payload.ts';
-import { parsedToolArguments } from '../tool-fragments.ts';
+import { recordsOf } from '../reply/payload.ts';
+import { parsedToolArguments } from '../reply/tool-fragments.ts';
+import { base64Marker } from './byte-marker.ts';
 import { type ConversationShape, ownItemsOrDraft, type ProviderFamily } from './family.ts';
 
 const textMessage: ConversationShape['textMessage'] = (role, text) => ({ role, content: [{ text }] });

@@ -4,7 +4,7 @@
 import { createHash } from 'node:crypto';
 import type { ProviderConfig } from '../../../contracts/settings.ts';
 import { asText, type JsonObject } from '../../../contracts/values.ts';
-import { recordsOf } from '../payload.ts';
+import { recordsOf } from '../reply/payload.ts';
 import { isVendor } from '../vendors.ts';
 
 const MISTRAL_CALL_ID = /^[A-Za-z0-9]{9}$/;

@@ -4,9 +4,9 @@ import { normalizeProviderBaseUrl } from '../../../contracts/providers.ts';
 import type { ProviderConfig } from '../../../contracts/settings.ts';
 import type { AgentToolDefinition, ToolCall } from '../../../contracts/tools.ts';
 import { asRecord, asText, isRecord, type JsonObject } from '../../../contracts/values.ts';
-import { firstChoice, indexOf, joinedText, recordsOf } from '../payload.ts';
 import { streamFailure } from '../provider-errors.ts';
-import { argumentsText, ToolFragments, wholeArguments } from '../tool-fragments.ts';
+import { firstChoice, indexOf, joinedText, recordsOf } from '../reply/payload.ts';
+import { argumentsText, ToolFragments, wholeArguments } from '../reply/tool-fragments.ts';
 import { messagesForVendor } from './chat-vendors.ts';
 import { dataUrl, type HttpWire, type ProviderFamily, plainMessage, type ReplyReader, typedText } from './family.ts';
 

@@ -1,7 +1,7 @@
 import { asRecord, asText, isOneOf, type JsonObject } from '../../../contracts/values.ts';
-import { indexOf } from '../payload.ts';
 import { streamFailure } from '../provider-errors.ts';
-import { IndexedBlocks, ToolFragments } from '../tool-fragments.ts';
+import { indexOf } from '../reply/payload.ts';
+import { IndexedBlocks, ToolFragments } from '../reply/tool-fragments.ts';
 import { chatFamily, echoedToolCalls, singleMessageWire } from './chat.ts';
 import { type ProviderFamily, type ReplyReader, typedText } from './family.ts';
 

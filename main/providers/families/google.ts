@@ -1,9 +1,9 @@
 import type { ToolCall } from '../../../contracts/tools.ts';
 import { asRecord, asText, type JsonObject, parseJson } from '../../../contracts/values.ts';
-import { firstCandidateContent, joinedAnswer, recordsOf } from '../payload.ts';
 import { streamFailure } from '../provider-errors.ts';
+import { firstCandidateContent, joinedAnswer, recordsOf } from '../reply/payload.ts';
+import { parsedToolArguments } from '../reply/tool-fragments.ts';
 import type { ReplyEnding } from '../stream-types.ts';
-import { parsedToolArguments } from '../tool-fragments.ts';
 import { type ConversationShape, ownItemsOrDraft, type ProviderFamily, type ReplyReader } from './family.ts';
 import { googleTools } from './google-schema.ts';
 

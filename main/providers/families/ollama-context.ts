@@ -2,9 +2,9 @@
 
 import type { ProviderConfig } from '../../../contracts/settings.ts';
 import { asRecord, isFiniteNumber, type JsonObject } from '../../../contracts/values.ts';
-import { nativeToolCapabilityKey } from '../native-tool-support.ts';
-import { requestText } from '../request-text.ts';
+import { nativeToolCapabilityKey } from '../capabilities/native-tool-support.ts';
 import type { ContextControl } from './family.ts';
+import { requestText } from './request-text.ts';
 
 const SMALLEST_CONTEXT_TOKENS = 16_384;
 const BYTES_PER_TOKEN = 2;

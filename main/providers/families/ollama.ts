@@ -1,8 +1,8 @@
 import type { ToolCall } from '../../../contracts/tools.ts';
 import { asRecord, asText, type JsonObject } from '../../../contracts/values.ts';
-import { recordsOf } from '../payload.ts';
 import { streamFailure } from '../provider-errors.ts';
-import { parsedToolArguments, ToolFragments } from '../tool-fragments.ts';
+import { recordsOf } from '../reply/payload.ts';
+import { parsedToolArguments, ToolFragments } from '../reply/tool-fragments.ts';
 import { chatFamily, reasoningOf, singleMessageWire } from './chat.ts';
 import { type ProviderFamily, type ReplyReader, typedText } from './family.ts';
 import { ollamaContext, withContextSize } from './ollama-context.ts';

@@ -1,8 +1,8 @@
 import type { AgentToolDefinition, ToolCall } from '../../../contracts/tools.ts';
 import { asList, asRecord, asText, isRecord, type JsonObject } from '../../../contracts/values.ts';
-import { recordsOf } from '../payload.ts';
 import { streamFailure } from '../provider-errors.ts';
-import { argumentsText, wholeArguments } from '../tool-fragments.ts';
+import { recordsOf } from '../reply/payload.ts';
+import { argumentsText, wholeArguments } from '../reply/tool-fragments.ts';
 import { dataUrl, type ProviderFamily, plainMessage, type ReplyReader } from './family.ts';
 
 /** Without `strict: false` the service makes the model fill in every optional argument. */

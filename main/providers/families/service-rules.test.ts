@@ -3,10 +3,10 @@
 import { expect, test } from 'vitest';
 import type { ProviderConfig, ProviderProtocol } from '../../../contracts/settings.ts';
 import { asRecord, type JsonObject } from '../../../contracts/values.ts';
-import { base64Marker } from '../byte-marker.ts';
+import { FAMILIES } from '../provider-families.ts';
 import type { ProviderStreamInput } from '../stream-types.ts';
 import { ask, serviceFor, TOOLS } from '../test-calls.ts';
-import { FAMILIES } from '../provider-families.ts';
+import { base64Marker } from './byte-marker.ts';
 
 async function sent(
   protocol: ProviderProtocol,
