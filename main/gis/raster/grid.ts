@@ -41,6 +41,12 @@ export function rasterCrsWarnings(sourceCrs: string, embeddedCrs: string | undef
   );
 }
 
+/** For operations that compute lengths and areas: the declared CRS holds, and the raster's unit is the metre. */
+export function assertMetricRaster(raster: Raster, sourceCrs: string, label: string): void {
+  rasterCrsWarnings(sourceCrs, raster.crs);
+  if (!allowsMetres(raster.geoKeys)) throw new Error(`${label} GeoKeys 未确认线性单位为米。`);
+}
+
 export function approximatelyEqual(left: number, right: number): boolean {
   return Math.abs(left - right) <= Math.max(1, Math.abs(left), Math.abs(right)) * RELATIVE_TOLERANCE;
 }

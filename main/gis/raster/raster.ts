@@ -1,15 +1,14 @@
 // The first image of an open GeoTIFF. Its values come as doubles, and every missing one as NaN.
 
-import { closeSync, openSync, readSync } from 'node:fs';
 import type { GeoTIFFImage } from 'geotiff';
 import { clamp } from '../../../contracts/values.ts';
 import { integerWithin } from '../frame/arguments.ts';
 import { type StopSignal, throwIfStopped } from '../frame/stop-signal.ts';
+import { withTiffImage } from '../tiff-image.ts';
 import { type PixelWindow, windowPixels } from './affine.ts';
 import { type GeoKeyEntry, type GeoKeys, geotiffCrs, isPixelArea, readGeoKeyEntries } from './geo-keys.ts';
 import type { RasterSource } from './source.ts';
-import { registerTiffDecoders, type TiffDirectory } from './tiff-decoders.ts';
-import { checkDirectories, checkImageSize } from './tiff-structure.ts';
+import type { TiffDirectory } from './tiff-decoders.ts';
 import { createTileReader, isFloat32Image } from './tile-samples.ts';
 
 /** A block of this size stays in the processor's cache while it is worked on. */
@@ -63,7 +62,6 @@ export class Raster {
     geoKeyNames: Record<number, string>,
     private readonly signal?: StopSignal,
   ) {
-    checkImageSize(image);
     this.directory = image.fileDirectory;
     this.width = image.getWidth();
     this.height = image.getHeight();
@@ -163,16 +161,6 @@ export class Raster {
   }
 }
 
-/** Reads synchronously: in a worker nothing waits, and a file can have ten thousand strips of one row. */
-function fileSlices(descriptor: number) {
-  const readSlice = ({ offset, length }: { offset: number; length: number }) => {
-    const bytes = new Uint8Array(length);
-    readSync(descriptor, bytes, 0, length, offset);
-    return bytes.buffer;
-  };
-  return { fetch: async (slices: Parameters<typeof readSlice>[0][]) => slices.map(readSlice) };
-}
-
 /** The raster's description stays usable after `work`; its values can be read only inside. */
 export async function withRaster<Result>(
   source: RasterSource,
@@ -180,13 +168,8 @@ export async function withRaster<Result>(
   work: (raster: Raster) => Result | Promise<Result>,
 ): Promise<Result> {
   throwIfStopped(signal);
-  const [{ GeoTIFF, globals }] = await Promise.all([import('geotiff'), registerTiffDecoders()]);
-  const descriptor = openSync(source.target, 'r');
-  try {
-    const { images } = checkDirectories(descriptor, source.stat.size);
-    const tiff = await GeoTIFF.fromSource(fileSlices(descriptor));
-    return await work(new Raster(source, images, await tiff.getImage(), globals.geoKeyNames, signal));
-  } finally {
-    closeSync(descriptor);
-  }
+  const { globals } = await import('geotiff');
+  return withTiffImage(source.target, (image, images) =>
+    work(new Raster(source, images, image, globals.geoKeyNames, signal)),
+  );
 }

@@ -2,16 +2,14 @@
 
 import { grouped, MAX_REGION_PIXELS } from '../frame/limits.ts';
 import type { StopSignal } from '../frame/stop-signal.ts';
-import { allowsMetres } from '../raster/geo-keys.ts';
-import { assertSameRasterGrid, type CommonGrid, commonGridOf, rasterCrsWarnings } from '../raster/grid.ts';
+import { assertMetricRaster, assertSameRasterGrid, type CommonGrid, commonGridOf } from '../raster/grid.ts';
 import { type Raster, withRaster } from '../raster/raster.ts';
 import { type RasterSourceCache, rasterSourceIdentity } from '../raster/source.ts';
 import type { RegionRequest } from './request.ts';
 
-function checkedGridOf(raster: Raster, { band, space }: RegionRequest): CommonGrid {
+function regionGridOf(raster: Raster, { band, space }: RegionRequest): CommonGrid {
   if (band > raster.bands) throw new Error(`band=${band}，但区域提取栅格只有 ${raster.bands} 个波段。`);
-  rasterCrsWarnings(space.sourceCrs, raster.crs);
-  if (!allowsMetres(raster.geoKeys)) throw new Error('区域提取栅格 GeoKeys 未确认线性单位为米。');
+  assertMetricRaster(raster, space.sourceCrs, '区域提取栅格');
   if (!raster.pixelIsArea)
     throw new Error('区域提取需要 PixelIsArea 栅格，不能把 PixelIsPoint 采样格点直接解释为连续地块面积。');
   if (raster.pixels > MAX_REGION_PIXELS) {
@@ -70,7 +68,7 @@ export async function selectPixels(
   const source = await rasterSourceIdentity(root, request.inputPath, cache);
   const { raster, grid, scores } = await withRaster(source, signal, async (raster) => ({
     raster,
-    grid: checkedGridOf(raster, request),
+    grid: regionGridOf(raster, request),
     scores: await raster.readBand(request.band),
   }));
   const { selected, counts } = applyThreshold(raster, scores, request);

@@ -4,13 +4,12 @@ import { type Output, writeWithSummary } from '../frame/outputs.ts';
 import { reportHead, sha256Of, warningsOf } from '../frame/report.ts';
 import type { CompletedStats } from '../frame/statistics.ts';
 import type { StopSignal } from '../frame/stop-signal.ts';
-import { allowsMetres } from '../raster/geo-keys.ts';
 import {
+  assertMetricRaster,
   assertSameRasterGrid,
   type CommonGrid,
   commonGridOf,
   georeferenceMembers,
-  rasterCrsWarnings,
 } from '../raster/grid.ts';
 import { type Raster, withRaster } from '../raster/raster.ts';
 import { assertRasterSourcesUnchanged, type RasterSourceCache, rasterSourceIdentity } from '../raster/source.ts';
@@ -20,9 +19,8 @@ import { type Criterion, MAX_SCORE } from './criterion.ts';
 import { readSuitabilityModel } from './model.ts';
 import { WeightedOverlay } from './weighted-overlay.ts';
 
-function checkedGridOf(raster: Raster, sourceCrs: string): CommonGrid {
-  rasterCrsWarnings(sourceCrs, raster.crs);
-  if (!allowsMetres(raster.geoKeys)) throw new Error('共同网格 GeoKeys 未确认线性单位为米。');
+function sharedGridOf(raster: Raster, sourceCrs: string): CommonGrid {
+  assertMetricRaster(raster, sourceCrs, '共同网格');
   if (raster.pixels > MAX_SUITABILITY_PIXELS) {
     throw new Error(
       `多源适宜性分析单次最多处理 ${grouped(MAX_SUITABILITY_PIXELS)} 像元；当前为 ${grouped(raster.pixels)}。请先按研究区裁剪并统一网格。`,
@@ -39,7 +37,7 @@ export async function buildAgriculturalSuitability(root: string, args: JsonObjec
   const sources = [];
   for (const inputPath of model.inputPaths) sources.push(await sourceOf(inputPath));
   const first = await withRaster(sources[0]!, signal, (raster) => raster);
-  const grid = checkedGridOf(first, space.sourceCrs);
+  const grid = sharedGridOf(first, space.sourceCrs);
   const inputWarnings: string[] = [];
 
   /** Opens the raster of each input in turn, proves that it lies on the grid, and gathers what `pass` reports. */

@@ -1,10 +1,9 @@
-import { open, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { type Canvas, createCanvas, ImageData } from '@napi-rs/canvas';
 import type { GeoTIFFImage } from 'geotiff';
 import { decodeImage } from '../../base/decode-image.ts';
 import { serveWorker } from '../../base/worker-call.ts';
-import { registerTiffDecoders, type TiffDirectory } from '../../gis/raster/tiff-decoders.ts';
-import { boundedDecoder, checkBlockLayout, checkDirectories, checkImageSize } from '../../gis/raster/tiff-structure.ts';
+import { boundedDecoder, checkBlockLayout, type TiffDirectory, withTiffImage } from '../../gis/tiff-image.ts';
 
 const MAX_SIDE = 320;
 const [BLACK_IS_ZERO, RGB] = [1, 2];
@@ -21,15 +20,6 @@ async function drawImage(file: string): Promise<Canvas> {
   context.imageSmoothingQuality = 'high';
   context.drawImage(image, 0, 0, canvas.width, canvas.height);
   return canvas;
-}
-
-async function checkTiffHeader(file: string): Promise<void> {
-  const handle = await open(file);
-  try {
-    checkDirectories(handle.fd, (await handle.stat()).size);
-  } finally {
-    await handle.close();
-  }
 }
 
 /** Elevations, indices and reflectances; pictures have eight bits, and palettes and print colours their own reading. */
@@ -87,22 +77,15 @@ async function picturePixels(image: GeoTIFFImage, width: number, height: number)
   return pixels;
 }
 
-async function drawTiff(file: string): Promise<Canvas> {
-  await checkTiffHeader(file);
-  await registerTiffDecoders();
-  const tiff = await (await import('geotiff')).fromFile(file);
-  try {
-    const image = await tiff.getImage();
-    checkImageSize(image);
+function drawTiff(file: string): Promise<Canvas> {
+  return withTiffImage(file, async (image) => {
     checkBlockLayout(image);
     const canvas = thumbnailCanvas(image.getWidth(), image.getHeight());
     const { width, height } = canvas;
     const pixels = await (holdsMeasurements(image) ? stretchedPixels : picturePixels)(image, width, height);
     canvas.getContext('2d').putImageData(new ImageData(pixels, width, height), 0, 0);
     return canvas;
-  } finally {
-    await tiff.close();
-  }
+  });
 }
 
 const functions = {
