@@ -1,6 +1,6 @@
 // Whether a query names something to search for: a request for "the latest ten papers" doesn't.
 
-import { singleSpaced } from './search-input.ts';
+import { singleSpaced } from './single-spaced.ts';
 
 const MAX_QUERY_CHARS = 300;
 const MIN_SUBJECT_CHARS = 2;

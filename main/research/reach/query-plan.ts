@@ -1,6 +1,6 @@
 import { type AgentReachChannel, type AgentReachStatus, agentReachChannels } from '../../../contracts/agent-reach.ts';
 import { isOneOf } from '../../../contracts/values.ts';
-import { boundedCount } from '../search-input.ts';
+import { boundedCount } from '../bounded-count.ts';
 import { COMMAND_TABLE } from './command-table.ts';
 import { textTarget } from './targets.ts';
 

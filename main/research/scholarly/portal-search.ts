@@ -1,7 +1,7 @@
 // A portal without a connector is searched through the web, restricted to its own domain.
 
 import { type PortalSource, portalDomain, sourceQueryUrl } from '../../../contracts/research-sources.ts';
-import { singleSpaced } from '../search-input.ts';
+import { singleSpaced } from '../single-spaced.ts';
 import { isWithinDomain, type WebResearchEngine } from '../web-research.ts';
 import type { DeepSearchOutcome, PortalMetadataItem, ResearchEngineOptions } from './engine-options.ts';
 import { folded } from '../text-keys.ts';

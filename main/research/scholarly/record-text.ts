@@ -2,7 +2,7 @@
 
 import { DOI_RESOLVER_PREFIX, type ResearchRecord } from '../../../contracts/research.ts';
 import { asText, trimmedText } from '../../../contracts/values.ts';
-import { singleSpaced } from '../search-input.ts';
+import { singleSpaced } from '../single-spaced.ts';
 import { authorKey, folded, titleKey } from '../text-keys.ts';
 import { withoutTags } from '../web/markup-text.ts';
 

@@ -2,7 +2,7 @@
 
 import type { ReferenceFormat, ResearchRecord } from '../../../contracts/research.ts';
 import { sourceLabel } from '../../../contracts/research-sources.ts';
-import { singleSpaced } from '../search-input.ts';
+import { singleSpaced } from '../single-spaced.ts';
 import { authorKey } from '../text-keys.ts';
 
 /** A field without a value is left out. */

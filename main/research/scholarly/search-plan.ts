@@ -2,7 +2,8 @@ import { RESEARCH_SORTS, type ResearchSearchInput } from '../../../contracts/res
 import { isResearchSource, type ResearchSource } from '../../../contracts/research-sources.ts';
 import type { ResearchStrategy } from '../../../contracts/retrieval.ts';
 import { asList, asText, distinct, oneOf } from '../../../contracts/values.ts';
-import { boundedCount, singleSpaced } from '../search-input.ts';
+import { boundedCount } from '../bounded-count.ts';
+import { singleSpaced } from '../single-spaced.ts';
 import { hasResearchSearchSubject, uniqueQueries } from '../search-subject.ts';
 import type { SourceQuery } from './adapters/adapter.ts';
 import type { ResearchEngineOptions } from './engine-options.ts';

@@ -1,7 +1,7 @@
 import type { ResearchRecord } from '../../../../contracts/research.ts';
 import { asList, asRecord, asText, isFiniteNumber, type JsonObject } from '../../../../contracts/values.ts';
 import { isChineseName } from '../../romanized-names.ts';
-import { singleSpaced } from '../../search-input.ts';
+import { singleSpaced } from '../../single-spaced.ts';
 import type { QueryParameters } from '../../web/addresses.ts';
 import { serviceKey } from '../engine-options.ts';
 import { deduplicateResearchRecords } from '../merging.ts';

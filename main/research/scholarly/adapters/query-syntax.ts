@@ -1,6 +1,6 @@
 // Several sources read a query as an expression. Marks that a person only writes must not act there.
 
-import { singleSpaced } from '../../search-input.ts';
+import { singleSpaced } from '../../single-spaced.ts';
 
 /** Blanks in place of the quotes and brackets that have no partner. */
 function withoutUnpairedMarks(query: string): string {

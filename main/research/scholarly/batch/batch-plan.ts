@@ -7,7 +7,8 @@ import {
 import type { ResearchSource } from '../../../../contracts/research-sources.ts';
 import type { ResearchStrategy } from '../../../../contracts/retrieval.ts';
 import { oneOf } from '../../../../contracts/values.ts';
-import { boundedCount, singleSpaced } from '../../search-input.ts';
+import { boundedCount } from '../../bounded-count.ts';
+import { singleSpaced } from '../../single-spaced.ts';
 import { hasResearchSearchSubject, uniqueQueries } from '../../search-subject.ts';
 import type { ResearchEngineOptions } from '../engine-options.ts';
 import { researchStrategy } from '../strategy.ts';

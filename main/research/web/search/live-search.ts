@@ -2,7 +2,7 @@ import { errorMessage } from '../../../../contracts/errors.ts';
 import type { RetrievalProgress } from '../../../../contracts/retrieval.ts';
 import { distinct } from '../../../../contracts/values.ts';
 import { inferWebFreshness } from '../../../guards/grounding.ts';
-import { boundedCount } from '../../search-input.ts';
+import { boundedCount } from '../../bounded-count.ts';
 import { tidyQuery } from '../../search-subject.ts';
 import { startStopwatch } from '../../stopwatch.ts';
 import { isWithinDomain } from '../addresses.ts';

@@ -1,7 +1,7 @@
 import type { ArtifactType } from '../../../../contracts/task.ts';
 import type { JsonObject } from '../../../../contracts/values.ts';
 import type { WorkspaceWriteResult } from '../../../../contracts/workspace.ts';
-import type { OutputInput } from '../../../outputs/deliverables.ts';
+import type { OutputInput } from '../../../outputs/office-files.ts';
 import { shownText } from '../../activity-card.ts';
 import { stringArgument } from '../../arguments.ts';
 import { artifactDraft } from '../../artifacts.ts';

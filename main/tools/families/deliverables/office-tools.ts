@@ -2,7 +2,7 @@ import {
   createAcademicPresentation,
   createDataWorkbook,
   createProfessionalDocument,
-} from '../../../outputs/deliverables.ts';
+} from '../../../outputs/office-files.ts';
 import { anyOfTypes, flag, integer, list, objectSchema, text } from '../../schema.ts';
 import { deliverableTool, targetPath } from './deliverable-tool.ts';
 

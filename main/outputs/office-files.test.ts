@@ -9,7 +9,7 @@ import {
   createDataWorkbook,
   createProfessionalDocument,
   type OutputInput,
-} from './deliverables.ts';
+} from './office-files.ts';
 import { buildPresentation } from './office/presentation.ts';
 import { buildDocument } from './office/word-document.ts';
 import { buildWorkbook, safeSheetNames } from './office/workbook.ts';
