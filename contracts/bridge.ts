@@ -311,6 +311,8 @@ export const events = {
   deepLink: row<DeepLinkAction>(),
   windowPresentation: row<WindowPresentation>(),
   automationEvent: row<AutomationRecord[]>(),
+  /** The settings have changed without a request of the page's, as when a run lists its project. */
+  settingsEvent: row<PublicSettings>(),
   controlledBrowserState: row<ControlledBrowserState>(),
   browserView: row<BrowserViewEvent>(),
   terminalEvent: row<TerminalEvent>(),

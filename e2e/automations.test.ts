@@ -245,6 +245,7 @@ test('a run opens from its automation though its project is not listed; a delete
   };
   await app.call('runAutomationNow', id);
   await finishedRuns(app, 1);
+  await page.locator('.sidebar').getByText('disk', { exact: true }).waitFor();
   await openResult();
   await conversation(page).getByText('未发现重要变化。').waitFor();
 

@@ -271,10 +271,13 @@ test('the terminal takes input, stays at the end of a flood, and comes back afte
   const { app, taskId } = await launchWithDirtyCheckout();
   const input = app.page.getByLabel('终端输入');
   await sendPrompt(app.page, '/terminal');
-  await typeCommand(app.page, 'read crop; echo "作物：$crop"; (exit 2)');
+  await typeCommand(app.page, 'read crop; read enter; echo "作物：$crop"; (exit 2)');
   await app.page.getByRole('status').filter({ hasText: '运行中' }).waitFor();
   await expect(app.call('stageGitFiles', { taskId, paths: ['说明.md'] })).rejects.toThrow('仍有终端命令在运行');
   await input.fill('冬小麦');
+  await input.press('Enter');
+  // A program that says "press Enter to go on" gets an empty line.
+  await expect.poll(() => input.inputValue()).toBe('');
   await input.press('Enter');
   await printed(app.page, '作物：冬小麦');
   await toast(app.page, '命令已结束，退出码 2').waitFor();

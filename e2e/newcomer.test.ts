@@ -85,7 +85,7 @@ async function lookAround(app: TestApp): Promise<void> {
 
 async function connectProvider(app: TestApp): Promise<void> {
   const { page, model } = app;
-  await page.keyboard.press('Control+Comma');
+  await button(page, '配置模型服务…').click();
   // The demo answer names the page, so that is what a newcomer searches for.
   await page.getByLabel('搜索设置', { exact: true }).fill('模型与 API');
   await chooseProvider(app, 'DeepSeek');
@@ -106,6 +106,7 @@ async function connectProvider(app: TestApp): Promise<void> {
   await page.getByRole('button', { name: new RegExp(`^${MODEL}`) }).click();
   await button(page, '保存并使用').click();
   await promptBox(page).waitFor();
+  expect(await button(page, '配置模型服务…').count()).toBe(0);
 }
 
 async function askTheLiterature(app: TestApp): Promise<void> {

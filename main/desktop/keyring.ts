@@ -1,4 +1,6 @@
 import { randomBytes } from 'node:crypto';
+import { errorMessage } from '../../contracts/errors.ts';
+import { secureStorageUnavailable } from '../base/platform.ts';
 import { createSecretStore, SECRET_KEY_BYTES, type SecretStore } from '../base/secret-store.ts';
 
 /** The one entry of the system's keyring that Quillfen uses. */
@@ -26,7 +28,7 @@ export async function openSecretStore(openEntry = systemKeyringEntry): Promise<S
   try {
     return createSecretStore(await readOrCreateKey(await openEntry()));
   } catch (error) {
-    console.error('Secure storage is unavailable:', error instanceof Error ? error.message : error);
+    console.error(secureStorageUnavailable('保存密钥').message, `（${errorMessage(error)}）`);
     return createSecretStore(undefined);
   }
 }

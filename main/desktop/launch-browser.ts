@@ -82,6 +82,10 @@ function spawnBrowser({ executable, profile, headless, args = [], holdsLogins }:
   return { connection, pid: child.pid, exited, close };
 }
 
+/** Only the browser itself knows whether it lacks a display, a sandbox or a library. */
+const startFailure = (executable: string) =>
+  `无法启动浏览器 ${executable}。请在终端中直接运行它，查看原因；也可以用环境变量 QUILLFEN_BROWSER 指明另一个浏览器。`;
+
 /** Resolves once the browser answers. The browser of a killed run holds the profile for a moment, hence the retries. */
 export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   for (let attempt = 1; ; attempt++) {
@@ -90,7 +94,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
       await browser.connection.root.send('Browser.getVersion');
       return browser;
     } catch (cause) {
-      if (attempt === START_ATTEMPTS) throw new Error(`无法启动浏览器：${options.executable}`, { cause });
+      if (attempt === START_ATTEMPTS) throw new Error(startFailure(options.executable), { cause });
       await sleep(START_RETRY_MS);
     }
   }

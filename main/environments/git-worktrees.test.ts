@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { localEnvironment } from '../store/store.ts';
 import { commitAll, createRepository, fingerprints, git, isolateGit, writeFiles } from '../testing/git-repository.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { GitWorktreeService } from './git-worktrees.ts';
@@ -58,6 +59,10 @@ describe('a new worktree', () => {
     await expect(act.create({}, temporaryFolder())).rejects.toThrow('Worktree 仅适用于 Git 仓库');
     const withoutGit = operations(new GitWorktreeService({ ...roots, gitPath: join(root, 'none') }), root);
     await expect(withoutGit.create()).rejects.toThrow('未找到 Git，请先安装 Git。');
+    vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
+    for (const change of [act.create, () => act.toWorktree(localEnvironment(root))]) {
+      await expect(change()).rejects.toThrow(`git config --global --add safe.directory ${root}`);
+    }
   });
 });
 

@@ -191,6 +191,7 @@ describe('a hand-off', { timeout: 120_000 }, () => {
           [direction](before)
           .catch(() => undefined);
         clearTimeout(timer);
+        writeFileSync(join(roots.noteRoot, 'task-2.json.tmp'), '{');
         const reports = await new GitWorktreeService(roots).settleInterrupted(() => outcome ?? before);
         expect([readdirSync(roots.noteRoot), existsSync(join(root, '.git/quillfen-handoff'))]).toEqual([[], false]);
         if (outcome) return outcome;

@@ -22,7 +22,10 @@ try {
   const executable = findBrowser();
   if (!executable) throw new Error('找不到 Chrome、Edge 或 Chromium。请先安装其中之一。');
   const headless = !hasDisplay();
-  if (headless) console.log('没有可用的显示器，Quillfen 以无界面方式运行。按 Ctrl+C 退出。');
+  if (headless) {
+    console.log('没有可用的显示器：Quillfen 不打开窗口，只执行定时任务。');
+    console.log('要使用窗口，请按 Ctrl+C 退出，再从桌面的终端中启动（远程登录时用 ssh -X）。');
+  }
   await startApplication({
     argv: process.argv.slice(2),
     folders: findUserFolders(),

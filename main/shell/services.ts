@@ -50,9 +50,9 @@ export async function initializeServices(services: Services): Promise<void> {
   await services.changeControl.initialize();
   await services.documentOcr.initialize();
   await services.runJournal.initialize();
-  await services.store.initialize();
-  await reconcileJournal(services.store, services.runJournal);
   await services.localVault.initialize();
+  await services.store.initialize(() => services.localVault.noteFreshStore());
+  await reconcileJournal(services.store, services.runJournal);
   await services.automationRegistry.initialize();
   await services.terminalManager.initialize();
   await services.gitWorktrees.initialize();

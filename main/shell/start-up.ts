@@ -70,7 +70,6 @@ export async function startApplication(options: ApplicationOptions): Promise<voi
       windows.broadcast('terminalEvent', event),
     );
     await initializeServices(services);
-    if (services.store.recoveryStatus().mode === 'fresh') await services.localVault.noteFreshStore();
     return services;
   };
   const [services] = await Promise.all([loadServices(), browser.start()]);

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Task } from '../../contracts/task.ts';
 import { openTestStore } from '../testing/test-store.ts';
@@ -186,6 +186,13 @@ test.skipIf(process.platform === 'win32')(
 test('a killed process loses no confirmed change', async () => {
   expect(await runKillDrill(5)).toBeGreaterThan(0);
 }, 120_000);
+
+test('a start without data is told before anything is written, so that the next one would find out again', async () => {
+  const { store, reopen } = await openTestStore();
+  rmSync(dirname(store.filePath), { recursive: true });
+  await expect(store.initialize(() => Promise.reject(new Error('killed')))).rejects.toThrow('killed');
+  expect((await reopen()).recoveryStatus().mode).toBe('fresh');
+});
 
 test('a project folder that is missing at the start is not made anew', async () => {
   const { workspacePath, reopen } = await openTestStore();

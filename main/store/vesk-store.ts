@@ -97,12 +97,17 @@ export class VeskStore {
 
   // The document
 
-  async initialize(): Promise<void> {
+  /**
+   * `noteFresh` hears of a store that starts without data before anything is written: from then on nothing tells the next
+   * start that data may have been lost.
+   */
+  async initialize(noteFresh?: () => Promise<void>): Promise<void> {
     this.loadedFile = await DocumentFile.load(this.filePath, (stored) =>
       stored ? readDocument(stored, this.defaultWorkspacePath) : freshData(this.defaultWorkspacePath),
     );
     // Any other missing project was moved or its disk is unplugged; an empty folder in its place would hide that.
     if (this.file.dataRecovery.mode === 'fresh') {
+      await noteFresh?.();
       await mkdir(this.defaultWorkspacePath, { recursive: true }).catch((error: unknown) =>
         console.error('Failed to create the default project folder', error),
       );

@@ -22,6 +22,7 @@ function followMainProcess(shell: Shell, bridge: DesktopBridge): Release[] {
     runEvents.stop,
     bridge.onAgentEvent(runEvents.fold),
     bridge.onAutomationEvent(shell.replaceAutomations),
+    bridge.onSettingsEvent(shell.replaceSettings),
     bridge.onControlledBrowserState((state) => relayBrowserState(shell, state)),
     bridge.onNavigateToTask((taskId) => void shell.revealTask(taskId)),
     // The dialog opens by itself. A half-typed prompt must not land in the task that asks, and a change of task would

@@ -17,9 +17,13 @@ const STATUS_OF_LETTER: Record<string, GitFileStatus> = {
   '?': 'untracked',
 };
 
-/** The real path of the top folder; nothing outside a repository. */
+/**
+ * The real path of the top folder; nothing outside a repository. Git refuses a repository of another owner, as network
+ * shares and external disks often are. That is an error, whose words name the command that lets the user trust the folder.
+ */
 export async function findRepositoryRoot(git: Git): Promise<string | undefined> {
-  const { code, stdout } = await git.run(['rev-parse', '--show-toplevel'], { allowFailure: true });
+  const { code, stdout, stderr } = await git.run(['rev-parse', '--show-toplevel'], { allowFailure: true });
+  if (code !== 0 && stderr.includes('safe.directory')) throw new Error(stderr);
   return code === 0 ? realPath(stdout.toString().replace(/\n$/, '')) : undefined;
 }
 

@@ -94,6 +94,12 @@ export function writeNote(home: WorktreeHome, note: ChangeNote): Promise<void> {
   return writeStateFile(notePath(home, note.taskId), note);
 }
 
+/** A note that a crash has cut off while it was written is of a change that had not begun. */
+export async function removeUnwrittenNotes(home: WorktreeHome): Promise<void> {
+  const names = (await readdir(home.noteRoot)).filter((name) => name.endsWith('.tmp'));
+  await Promise.all(names.map((name) => rm(join(home.noteRoot, name), { force: true })));
+}
+
 export async function removeNote(home: WorktreeHome, taskId: string): Promise<void> {
   await rm(notePath(home, taskId), { force: true });
 }

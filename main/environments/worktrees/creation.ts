@@ -1,4 +1,4 @@
-// New managed worktrees, and new branches in them.
+// New managed worktrees.
 
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -12,9 +12,8 @@ import { applyPatch, carriedPaths, localCopyCandidates, trackedChanges, uncommit
 import { type ChangeKind, changeUnderNote, type StoreRecord } from './change-note.ts';
 import { copyRegularFiles, deleteFiles, replaceFiles } from './file-copies.ts';
 import { inspectWorkspace } from './workspace-info.ts';
-import { changed, type ManagedWorktree, type WorktreeHome } from './worktree-home.ts';
+import type { ManagedWorktree, WorktreeHome } from './worktree-home.ts';
 
-const MAX_BRANCH_NAME_CHARS = 160;
 const REMOVAL_ATTEMPTS = 40;
 const REMOVAL_PAUSE_MS = 250;
 
@@ -78,14 +77,16 @@ export async function planWorktree(
   await home.createRoots();
   const source = await inspectWorkspace(home, request.sourceWorkspacePath);
   const { repositoryRoot, repositorySubpath, headCommit } = source;
-  if (!source.gitAvailable) throw new Error(source.error || 'Git 当前不可用。');
-  if (!repositoryRoot) throw new Error('Worktree 仅适用于 Git 仓库；当前项目将继续使用 Local 模式。');
+  if (!repositoryRoot) throw new Error(source.error ?? 'Worktree 仅适用于 Git 仓库；当前项目将继续使用 Local 模式。');
 
   const baseRef = trimmedText(request.baseRef) || source.branch || 'HEAD';
   const baseCommit = await resolveCommit(home.git(repositoryRoot), baseRef);
   if (!baseCommit) throw new Error(`起始分支或提交不存在：${baseRef}`);
   const worktreePath = home.allocateWorktreePath(repositoryRoot, request.taskId);
-  if (await entryAt(worktreePath)) throw new Error('该任务的托管工作树目录已存在，请刷新状态或先恢复原任务。');
+  if (await entryAt(worktreePath)) {
+    // After a lost store nothing else leads the user to the work that lies there.
+    throw new Error(`该任务的托管工作树目录已存在，请刷新状态或先恢复原任务。其中的文件在：${worktreePath}`);
+  }
   return {
     repositoryRoot,
     worktreePath,
@@ -143,22 +144,4 @@ export async function createManagedWorktree<Stored>(
   const { repositoryRoot, worktreePath } = plan;
   const note = { kind: 'creation', taskId, recordDate, repositoryRoot, worktreePath } as const;
   return changeUnderNote(home, creation, note, () => fillNewWorktree(home, plan), store);
-}
-
-export async function createBranch(
-  home: WorktreeHome,
-  environment: TaskEnvironment,
-  name: string,
-): Promise<TaskEnvironment> {
-  const { mode, status, worktreePath, managed } = environment;
-  if (mode !== 'worktree' || status !== 'ready' || !worktreePath) throw new Error('当前任务没有可用的 Worktree。');
-  if (!managed) throw new Error('只能在 Quillfen 托管的工作树中创建分支。');
-  const worktree = home.git(assertInside(home.managedRoot, worktreePath, '工作树'));
-
-  const branch = trimmedText(name);
-  if (!branch || branch.length > MAX_BRANCH_NAME_CHARS) throw new Error('请输入有效的分支名称。');
-  const check = await worktree.run(['check-ref-format', '--branch', branch], { allowFailure: true });
-  if (check.code !== 0) throw new Error(check.stderr || '分支名称不符合 Git 规则。');
-  await worktree.run(['switch', '-c', branch]);
-  return changed(environment, { branch, headCommit: await worktree.read(['rev-parse', 'HEAD']) });
 }

@@ -45,7 +45,7 @@ const NO_READY_WORKTREE = '当前任务没有可移交到 Local 的可用 Worktr
 async function cleanCheckoutPoint(home: WorktreeHome, environment: ManagedWorktree): Promise<CheckoutPoint> {
   const local = await inspectWorkspace(home, environment.sourceWorkspacePath);
   if (!isSamePath(local.repositoryRoot, environment.repositoryRoot)) {
-    throw new Error('Local 检出已移动或不再属于原 Git 仓库。');
+    throw new Error(local.error ?? 'Local 检出已移动或不再属于原 Git 仓库。');
   }
   if (!local.headCommit) throw new Error('无法识别 Local 当前提交。');
   if (local.dirty) {

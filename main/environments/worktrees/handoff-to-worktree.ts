@@ -7,8 +7,7 @@ import type { Git } from '../git/git-runner.ts';
 import { resolveCommit } from '../git/queries.ts';
 import { entryAt, isSamePath } from '../paths.ts';
 import { assertNamesDecodable, assertNothingUnfinished, localCopyCandidates, trackedChanges } from './carried-files.ts';
-import type { ChangeKind, ChangeNote, StoreRecord } from './change-note.ts';
-import { changeUnderNote } from './change-note.ts';
+import { type ChangeKind, type ChangeNote, changeUnderNote, type StoreRecord } from './change-note.ts';
 import {
   checkOutMissing,
   moveBeside,
@@ -90,8 +89,11 @@ export async function handoffToWorktree<Stored>(
   const { taskId, environment } = task;
   if (environment.mode !== 'local') throw new Error('当前任务已经在 Worktree 中。');
   const { sourceWorkspacePath } = environment;
-  const { repositoryRoot, repositorySubpath, branch, headCommit } = await inspectWorkspace(home, sourceWorkspacePath);
-  if (!repositoryRoot || !headCommit) throw new Error('当前 Local 工作区不是可用的 Git 仓库，不能执行 Handoff。');
+  const local = await inspectWorkspace(home, sourceWorkspacePath);
+  const { repositoryRoot, repositorySubpath, branch, headCommit, error } = local;
+  if (!repositoryRoot || !headCommit) {
+    throw new Error(error ?? '当前 Local 工作区不是可用的 Git 仓库，不能执行 Handoff。');
+  }
   if (environment.repositoryRoot && !isSamePath(environment.repositoryRoot, repositoryRoot)) {
     throw new Error('Local 检出与任务关联 Worktree 不属于同一 Git 仓库。');
   }

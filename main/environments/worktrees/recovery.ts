@@ -14,6 +14,7 @@ import {
   findNote,
   listNotes,
   removeNote,
+  removeUnwrittenNotes,
   UNDONE_LATER,
   writeNote,
 } from './change-note.ts';
@@ -80,6 +81,7 @@ export async function settleAll(
   environmentOf: (taskId: string) => TaskEnvironment | undefined,
 ): Promise<string[]> {
   const reports: string[] = [];
+  await removeUnwrittenNotes(home);
   for (const found of await listNotes(home)) {
     const environment = environmentOf(found.taskId);
     const note = await judge(home, found, environment);

@@ -49,7 +49,12 @@ export async function inspectWorkspace(home: WorktreeHome, folder: string): Prom
   } catch (error) {
     return { ...info, gitAvailable: false, error: unavailableReason(error) };
   }
-  const repositoryRoot = await findRepositoryRoot(home.git(sourcePath));
+  let repositoryRoot: string | undefined;
+  try {
+    repositoryRoot = await findRepositoryRoot(home.git(sourcePath));
+  } catch (error) {
+    return { ...info, error: errorMessage(error) };
+  }
   if (repositoryRoot === undefined) return info;
   if (!isInside(repositoryRoot, sourcePath)) throw new Error('所选工作区不在检测到的 Git 仓库内。');
 

@@ -56,6 +56,7 @@ async function createResultTask(shell: Shell, launch: Launch): Promise<string> {
     scheduledFor: run.scheduledFor,
   });
   launch.taskId = task.id;
+  shell.windows.broadcast('settingsEvent', shell.store.publicSettings());
   if (project.environment === 'worktree' && (await shell.gitWorktrees.inspect(project.path)).isRepository) {
     await configureTaskEnvironment(shell, task.id, { mode: 'worktree' });
   }

@@ -33,7 +33,7 @@ export function DesktopDialogs() {
             </TextButton>
           }
         >
-          <p>{errorBox.message}</p>
+          <p className="plain-text">{errorBox.message}</p>
         </Dialog>
       )}
     </>

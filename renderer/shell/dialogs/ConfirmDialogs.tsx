@@ -38,7 +38,8 @@ export function DeleteTaskDialog({ task }: { task: Task }) {
       onClose={shell.closeDialog}
     >
       <strong>{task.title}</strong>
-      {warning && <p>{warning}</p>}
+      {isLookedUp || <p className="hint">正在查找只存在于该任务中的内容…</p>}
+      {warning && <p className="plain-text">{warning}</p>}
       <p>删除后无法恢复。如果只是暂时不用，建议选择“归档”。</p>
     </Dialog>
   );

@@ -4,15 +4,19 @@ import type { Task } from '../../../contracts/task.ts';
 
 const GENERAL_WARNING = '任务的 Worktree 及其中未提交的改动会一并删除。';
 
+/** Each on a line of its own: paths are long, and the user looks for one of them. */
 function nameUnsavedWork({ fileNames, fileCount, commitCount }: UnsavedWork): string {
-  const names = fileNames.join('、');
-  const parts = [
-    fileCount > fileNames.length ? `${names} 等 ${fileCount} 个文件` : names,
-    commitCount > 0 ? `${commitCount} 个不在任何分支上的提交` : '',
+  const named = [
+    ...fileNames,
+    ...(fileCount > fileNames.length ? [`……共 ${fileCount} 个文件`] : []),
+    ...(commitCount > 0 ? [`${commitCount} 个不在任何分支上的提交`] : []),
   ];
-  const named = parts.filter(Boolean).join('，以及 ');
-  if (!named) return GENERAL_WARNING;
-  return `以下内容只存在于该任务中，会永久删除：${named}。要保留，请先取消，再提交到分支或 Hand off 到 Local。`;
+  if (named.length === 0) return GENERAL_WARNING;
+  return [
+    '以下内容只存在于该任务中，会永久删除：',
+    ...named.map((name) => `· ${name}`),
+    '要保留，请先取消，再提交到分支或 Hand off 到 Local。',
+  ].join('\n');
 }
 
 /** What a deletion takes with it, for a task that has a worktree of its own. It takes a moment to find out. */

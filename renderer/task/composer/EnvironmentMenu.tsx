@@ -63,6 +63,8 @@ function WorktreeSection({ scope: { task, running }, control }: SectionProps) {
     copiedFiles = 0,
   } = task.environment;
   const { newBranch = '', isBusy, isFresh } = control;
+  // A hand-off starts from the commit itself.
+  const start = baseRef === baseCommit ? baseRef?.slice(0, SHORT_COMMIT_LENGTH) : baseRef;
   return (
     <>
       <div className="choice" aria-checked title={task.workspacePath}>
@@ -73,7 +75,7 @@ function WorktreeSection({ scope: { task, running }, control }: SectionProps) {
       </div>
       <Figures
         figures={{
-          起点: baseRef || 'HEAD',
+          起点: start || 'HEAD',
           本地改动: includeLocalChanges ? '已带入' : '未带入',
           本地文件: `${copiedFiles} 个`,
         }}
@@ -144,6 +146,8 @@ function LocalSection({ scope: { task, running }, control }: SectionProps) {
           <span className="hint">{worktreeOffer(facts)}</span>
         </div>
       </div>
+      {/* Git's own words may name the command that helps, so they can be copied. */}
+      {facts?.gitAvailable && facts.error && <pre className="code plain-text">{facts.error}</pre>}
       {facts && hasRepository && isFresh && <StartingPoint facts={facts} control={control} />}
       {hasRepository && (
         <footer>
@@ -164,6 +168,7 @@ function LocalSection({ scope: { task, running }, control }: SectionProps) {
 
 function worktreeOffer(facts: GitWorkspaceInfo | undefined): string {
   if (!facts?.gitAvailable) return facts?.error || '未找到 Git';
+  if (facts.error) return '无法读取 Git 仓库';
   return facts.isRepository ? '创建独立检出，允许多个任务互不干扰地并行' : '当前项目不是 Git 仓库，仅可使用 Local';
 }
 
