@@ -9,7 +9,16 @@ export default defineConfig({
     hookTimeout: 60_000,
     projects: [
       { extends: true, test: { name: 'main', include: ['{contracts,main,scripts}/**/*.test.ts'] } },
-      { extends: true, test: { name: 'page', include: ['renderer/**/*.test.{ts,tsx}'], environment: 'jsdom' } },
+      {
+        extends: true,
+        test: {
+          name: 'page',
+          include: ['renderer/**/*.test.{ts,tsx}'],
+          environment: 'jsdom',
+          // Newer versions of Node have a storage of their own, which would hide the test window's.
+          execArgv: 'localStorage' in globalThis ? ['--no-experimental-webstorage'] : [],
+        },
+      },
       {
         extends: true,
         test: {

@@ -18,10 +18,27 @@ let hurriedAgent: Dispatcher | undefined;
 /** Until when requests to a host begin with the system's route, because only that reached it. */
 const systemFirstUntilMs = new Map<string, number>();
 
-async function fetchThrough(dispatcher: Dispatcher, url: string, init: RequestInit): Promise<Response> {
+/** Failures of requests that had gone out: their server may have taken them, and a model service charges for that. */
+const failedAfterSending = new WeakSet<object>();
+
+async function fetchThrough(route: Dispatcher, url: string, init: RequestInit): Promise<Response> {
   const { fetch } = await import('undici');
-  // Node's own types for these records are an older copy of undici's.
-  return (await fetch(url, { ...(init as UndiciRequestInit), dispatcher })) as Response;
+  let isSent = false;
+  const dispatcher = route.compose((dispatch) => (options, handler) => {
+    const start = handler.onRequestStart?.bind(handler);
+    handler.onRequestStart = (...details) => {
+      isSent = true;
+      start?.(...details);
+    };
+    return dispatch(options, handler);
+  });
+  try {
+    // Node's own types for these records are an older copy of undici's.
+    return (await fetch(url, { ...(init as UndiciRequestInit), dispatcher })) as Response;
+  } catch (error) {
+    if (isSent && error instanceof Error) failedAfterSending.add(error);
+    throw error;
+  }
 }
 
 const directFetch: HttpSender = async (url, init, hasNext) => {
@@ -54,7 +71,10 @@ export function networkErrorLabel(error: unknown): string {
     .slice(0, MAX_LABEL_LENGTH);
 }
 
-/** Any response counts, whatever its status; only a server that can't be reached is tried by the second route. */
+/**
+ * Any response counts, whatever its status; only a server that can't be reached is tried by the second route. Reading
+ * twice does no harm, so a request without a body always gets its second try.
+ */
 export async function fetchWithSystemNetworkFallback(
   url: string,
   init: RequestInit & { body?: string },
@@ -69,6 +89,9 @@ export async function fetchWithSystemNetworkFallback(
     return await first(url, init, true);
   } catch (firstError) {
     if (init.signal?.aborted) throw firstError;
+    if (init.body !== undefined && failedAfterSending.has(Object(firstError))) {
+      throw new Error(`服务没有回答就断开了连接（${networkErrorLabel(firstError)}）`, { cause: firstError });
+    }
     const response = await second(url, init, false).catch((cause: unknown) => {
       if (init.signal?.aborted) throw cause;
       const [ofDirect, ofSystem] = beginsWithSystem ? [cause, firstError] : [firstError, cause];

@@ -228,7 +228,7 @@ describe('failures', () => {
     [{ body: { ok: true } }, '返回了无法识别的响应格式。', false],
     [{ text: ' \n' }, '完成了请求，但没有返回正文或有效工具调用。', true],
     [{ toolCalls: [{ name: 'read_file', arguments: 'x'.repeat(200_001) }] }, '流式工具参数超过 200000 字符', false],
-    [{ cut: 'before-head' }, '网络连接失败：常规通道 UND_ERR_SOCKET；系统通道 UND_ERR_SOCKET', true],
+    [{ cut: 'before-head' }, '网络连接失败：服务没有回答就断开了连接（UND_ERR_SOCKET）', true],
   ])('case %#', async (reply, message, retryable, status) => {
     const service = await serviceFor(reply, reply);
     const failure = { name: 'ProviderRequestError', message: expect.stringContaining(message), retryable, status };
@@ -243,11 +243,14 @@ describe('failures', () => {
     expect(service.requests).toHaveLength(1);
   });
 
-  test('a Bedrock failure without a status is judged by its words', async () => {
-    const service = await serviceFor({ cut: 'before-head' });
-    await expect(ask(service.provider('bedrock'))).rejects.toMatchObject({ retryable: true, status: undefined });
-    expect(service.requests).toHaveLength(1);
-  });
+  test.each(['openai-compatible', 'bedrock'] as const)(
+    '%s is asked once when it hangs up unanswered',
+    async (protocol) => {
+      const service = await serviceFor({ cut: 'before-head' });
+      await expect(ask(service.provider(protocol))).rejects.toMatchObject({ retryable: true, status: undefined });
+      expect(service.requests).toHaveLength(1);
+    },
+  );
 });
 
 describe('downgrades', () => {

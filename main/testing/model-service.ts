@@ -208,7 +208,8 @@ async function sendStream(response: ServerResponse, request: ModelRequest, index
     if (response.destroyed) return;
     response.write(wire.encode(frame));
   }
-  // Ending the socket, not the response, delivers what was written and still leaves the body unfinished.
-  if (reply.cut) response.socket?.end();
-  else response.end(wire.trailer);
+  if (!reply.cut) return void response.end(wire.trailer);
+  // Ending the socket, not the response, leaves the body unfinished. Node sends what was written on the next turn only.
+  await sleep(0);
+  response.socket?.end();
 }

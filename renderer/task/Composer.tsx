@@ -1,4 +1,11 @@
-import { ArrowClockwiseIcon, BrainIcon, FileArrowUpIcon, ListChecksIcon, TargetIcon } from '@phosphor-icons/react';
+import {
+  ArrowClockwiseIcon,
+  BrainIcon,
+  FileArrowUpIcon,
+  ListChecksIcon,
+  PlugsIcon,
+  TargetIcon,
+} from '@phosphor-icons/react';
 import { type KeyboardEvent, useRef } from 'react';
 import { isComposing, TextButton } from '../kit/kit.ts';
 import { AddMenu } from './composer/AddMenu.tsx';
@@ -72,6 +79,7 @@ export function Composer(props: ComposerProps) {
 
   return (
     <form className="composer" noValidate onSubmit={(event) => event.preventDefault()} {...intake.dropHandlers}>
+      {scope.settings.demoMode && <DemoBanner onSettings={() => scope.onSettings('providers')} />}
       {task.interactionMode === 'plan' && <PlanBanner />}
       {pending.length > 0 && <FollowUpQueue scope={scope} messages={pending} />}
       {task.goal && <GoalStrip scope={scope} goal={task.goal} />}
@@ -101,6 +109,20 @@ export function Composer(props: ComposerProps) {
         </p>
       )}
     </form>
+  );
+}
+
+/** Without it the composer names a model that nobody has connected yet. */
+function DemoBanner({ onSettings }: { onSettings: () => void }) {
+  return (
+    <section className="strip marked" aria-label="演示模式">
+      <PlugsIcon />
+      <strong>演示模式</strong>
+      <span className="clip">所选模型服务还没有可用的密钥</span>
+      <TextButton className="quiet" onClick={onSettings}>
+        配置模型服务…
+      </TextButton>
+    </section>
   );
 }
 

@@ -1,19 +1,40 @@
 import { spawnSync } from 'node:child_process';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 
-export const root = join(import.meta.dirname, '..', '..');
+// Without `import.meta.dirname`: a Node that is too old has to come as far as the sentence that says so.
+export const root = join(dirname(fileURLToPath(import.meta.url)), '..', '..');
+
+// On Windows npm is a batch file, which only a shell starts.
+const needsShell = (/** @type {string} */ program) => process.platform === 'win32' && program === 'npm';
 
 /**
  * Runs a program in the project's folder with its output shown.
  * @param {string} program
  * @param {string[]} args
- * @param {Record<string, string>} [env]
  * @returns {boolean} whether it succeeded
  */
-export function run(program, args, env = {}) {
-  // On Windows npm is a batch file, which only a shell starts.
-  const shell = process.platform === 'win32' && program === 'npm';
-  return spawnSync(program, args, { cwd: root, stdio: 'inherit', env: { ...process.env, ...env }, shell }).status === 0;
+export function run(program, args) {
+  return spawnSync(program, args, { cwd: root, stdio: 'inherit', shell: needsShell(program) }).status === 0;
+}
+
+/**
+ * Runs an installer, whose hundreds of lines help nobody while all goes well.
+ * @param {string} program
+ * @param {string[]} args
+ * @param {Record<string, string>} env
+ * @returns {string | undefined} what it complained of when it failed
+ */
+export function installQuietly(program, args, env) {
+  const { status, stderr, error } = spawnSync(program, args, {
+    cwd: root,
+    stdio: ['ignore', 'ignore', 'pipe'],
+    encoding: 'utf8',
+    maxBuffer: Infinity,
+    env: { ...process.env, ...env },
+    shell: needsShell(program),
+  });
+  return status === 0 ? undefined : stderr.trim() || String(error ?? `${program} 意外中止。`);
 }
 
 /**

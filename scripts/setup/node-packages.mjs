@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { outputOf, root, run, stopWith } from './commands.mjs';
+import { dirname, join } from 'node:path';
+import { installQuietly, outputOf, root, stopWith } from './commands.mjs';
 import { installMissingCompilers } from './system-packages.mjs';
 
 /**
@@ -25,9 +25,20 @@ function databaseLoads() {
   return outputOf(process.execPath, ['-e', 'new (require("better-sqlite3"))(":memory:")']) !== undefined;
 }
 
+/**
+ * Most installations of Node bring their headers along, which spares the compiler a download.
+ * @returns {Record<string, string>}
+ */
+function headersSetting() {
+  const folder = dirname(dirname(process.execPath));
+  return existsSync(join(folder, 'include', 'node', 'node.h')) ? { npm_config_nodedir: folder } : {};
+}
+
 export function ensureNodePackages() {
   if (matchesLock() && databaseLoads()) return;
   console.log('正在安装依赖包，第一次需要几分钟……');
-  const installAll = () => run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund']);
-  if (!installAll() && !(installMissingCompilers() && installAll())) stopWith('依赖包安装未完成。请检查网络后重试。');
+  const installAll = () => installQuietly('npm', ['ci', '--include=dev', '--no-audit', '--no-fund'], headersSetting());
+  let complaint = installAll();
+  if (complaint && installMissingCompilers()) complaint = installAll();
+  if (complaint) stopWith(`${complaint}\n依赖包安装未完成。请检查网络后重试。`);
 }

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { findBrowser } from '../../main/desktop/find-browser.mjs';
-import { outputOf, run, stopWith } from './commands.mjs';
+import { installQuietly, outputOf, stopWith } from './commands.mjs';
 
 function distribution() {
   const release = existsSync('/etc/os-release') ? readFileSync('/etc/os-release', 'utf8') : '';
@@ -13,17 +13,19 @@ function distribution() {
  * @param {string} step what to do on a system without apt
  */
 function install(packages, step) {
-  const command = `sudo apt-get install ${packages.join(' ')}`;
+  // What Debian recommends beside them would bring printer and scanner services.
+  const request = ['install', '--no-install-recommends', ...packages];
+  const command = `sudo apt-get ${request.join(' ')}`;
   if (distribution() !== 'debian') {
     // Ubuntu's chromium only points to a snap, which can't be driven.
     stopWith(distribution() === 'ubuntu' && !packages.includes('chromium') ? `请先运行：${command}` : step);
   }
   if (process.getuid?.() !== 0) stopWith(`请先运行：${command}`);
-  console.log(`正在安装系统软件包：${packages.join('、')}`);
+  console.log(`正在安装系统软件包：${packages.join('、')}……`);
   const env = { DEBIAN_FRONTEND: 'noninteractive' };
-  const isInstalled =
-    run('apt-get', ['update', '-qq'], env) && run('apt-get', ['install', '-y', '-qq', ...packages], env);
-  if (!isInstalled) stopWith(`安装未完成。请检查网络后运行：${command}`);
+  const complaint =
+    installQuietly('apt-get', ['update', '-qq'], env) ?? installQuietly('apt-get', ['-y', '-qq', ...request], env);
+  if (complaint) stopWith(`${complaint}\n安装未完成。请检查网络后运行：${command}`);
 }
 
 export function ensureBrowserAndFonts() {
@@ -31,7 +33,10 @@ export function ensureBrowserAndFonts() {
   const lacksFonts = process.platform === 'linux' && !outputOf('fc-list', [':lang=zh-cn', 'family']);
   if (!lacksBrowser && !lacksFonts) return;
   install(
-    [...(lacksBrowser ? ['chromium'] : []), ...(lacksFonts ? ['fontconfig', 'fonts-noto-cjk'] : [])],
+    [
+      ...(lacksBrowser ? ['chromium', 'chromium-sandbox'] : []),
+      ...(lacksFonts ? ['fontconfig', 'fonts-noto-cjk'] : []),
+    ],
     lacksBrowser
       ? '请先安装 Google Chrome 或 Microsoft Edge（snap 版 Chromium 不可用），或用环境变量 QUILLFEN_BROWSER 指明浏览器程序。'
       : '请先安装中文字体 Noto Sans CJK。',
