@@ -22,6 +22,7 @@ import type {
   ProviderStreamCallbacks,
   ProviderStreamInput,
   ProviderStreamResult,
+  ReplyEnding,
 } from './stream-types.ts';
 import {
   effectiveActionLimit,
@@ -130,9 +131,15 @@ const isCutEnvelope = ({ ending }: DecodedReply, { rejectionReason, assistantTex
   ending === 'output-limit' && rejectionReason !== undefined && !endsActions(assistantText);
 
 /** Asking again for what the model's own rules forbid would only cost. */
+/** Why a service says that it gave no answer. Asking again would cost the same and end the same. */
+const REASONS_FOR_NO_ANSWER: Record<ReplyEnding, string> = {
+  refused: '模型依据其安全规则没有回答。可以换一种说法，或换用其他模型。',
+  'output-limit': '模型把输出上限用在了思考上，没有写出回答。可以调低推理强度，或把任务分成几步。',
+};
+
 export function emptyReplyError({ ending }: DecodedReply, message: string, retryable: boolean): ProviderRequestError {
-  return ending === 'refused'
-    ? new ProviderRequestError('模型依据其安全规则没有回答。可以换一种说法，或换用其他模型。')
+  return ending
+    ? new ProviderRequestError(REASONS_FOR_NO_ANSWER[ending])
     : new ProviderRequestError(message, retryable);
 }
 

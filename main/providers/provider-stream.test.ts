@@ -135,6 +135,12 @@ test.each(PROVIDER_PROTOCOLS.filter((protocol) => !['ollama', 'cohere'].includes
   },
 );
 
+test.each(PROVIDER_PROTOCOLS)('%s is not asked again when thinking used up the output limit', async (protocol) => {
+  const service = await serviceFor({ ending: 'output-limit' });
+  const message = '模型把输出上限用在了思考上，没有写出回答。可以调低推理强度，或把任务分成几步。';
+  await expect(ask(service.provider(protocol))).rejects.toMatchObject({ message, retryable: false });
+});
+
 test('an action envelope that the output limit cut says so', async () => {
   const service = await serviceFor();
   service.answerWith(({ system }) => {
