@@ -82,7 +82,8 @@ export function recordExecutionOutcome(
     ok,
     substantive: ok && isSubstantive(call),
     kind: result.kind,
-    detail: result.detail,
+    // The detail of a failure may repeat what a program printed, and the audit is the host's own word.
+    detail: ok ? result.detail : result.label,
   });
   recordActResult(ledger.acts, call, result);
   if (!ok) return;

@@ -5,6 +5,7 @@ import { callOf, resultOf } from './tool-fixtures.ts';
 type Attempt = [name: string, args: object, outcome: number | 'refused'];
 const run = (command: string, code: number | 'refused'): Attempt => ['run_workspace_command', { command }, code];
 const write = (path: string, outcome: 0 | 1 | 'refused'): Attempt => ['write_workspace_file', { path }, outcome];
+const check = (outputPath: string, outcome: 0 | 1 | 'refused'): Attempt => ['analyze_geojson', { outputPath }, outcome];
 
 test.each<[string, Attempt[], string[]]>([
   ['tests that pass at last', [run('pytest', 1), run('python3 -m pytest -q tests', 0)], []],
@@ -26,6 +27,9 @@ test.each<[string, Attempt[], string[]]>([
   ['a file written at another place', [write('a/b.md', 1), write('c/b.md', 0)], []],
   ['a file written by a command', [write('a.md', 1), run('cp b.md a.md', 0)], []],
   ['two files, one of them written', [write('a.md', 1), write('b.md', 0)], ['a.md']],
+  ['a result refused under its first name', [check('a.json', 'refused'), check('b.json', 0)], []],
+  ['two results, one of them made', [check('a.json', 1), check('b.json', 0)], ['a.json']],
+  ['a change refused in one text of two', [write('a.md', 'refused'), write('b.md', 0)], ['a.md']],
   ['a change refused after a success', [write('a.md', 0), write('a.md', 'refused')], []],
   ['a refused command', [run('python3 mean.py', 'refused')], ['python3 mean.py']],
 ])('what has failed after %s', (_name, attempts, failed) => {

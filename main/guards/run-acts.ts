@@ -13,12 +13,14 @@ export interface RunAct {
   /** The file, the command, or the name of the analysis or automation. */
   subject: string;
   succeeded: boolean;
+  /** Of an attempt that was refused before it began. */
+  refusedTool?: string;
 }
 
 /** By what makes two attempts the same act. */
 export type RunActs = Map<string, RunAct>;
 
-type Intent = Omit<RunAct, 'succeeded'> & { key: string };
+type Intent = Pick<RunAct, 'kind' | 'subject'> & { key: string };
 
 const TEXT_WRITERS = ['write_workspace_file', 'apply_workspace_patch'];
 const AUTOMATION_TOOLS = ['create_or_update_automation', 'set_automation_status', 'delete_automation'];
@@ -38,15 +40,18 @@ function settleByOtherMeans(acts: RunActs, tool: string, command: string): void 
   const makesResult = classifyBuiltInTool(tool) === 'workspace-write' && !TEXT_WRITERS.includes(tool);
   const readsOn = /^(?:read|search|analyze|inspect)_/.test(tool);
   if (makesResult || (readsOn && acts.get('script')?.kind === 'inline')) acts.delete('script');
-  for (const [key, { kind, subject }] of acts) {
-    if (kind === 'write' && command.includes(subject)) acts.delete(key);
+  for (const [key, { kind, subject, refusedTool }] of acts) {
+    // A tool that makes a result may give it another name after a refusal. A text is changed where it stands.
+    const isMadeAnew = makesResult && refusedTool === tool;
+    if (kind === 'write' && (isMadeAnew || command.includes(subject))) acts.delete(key);
   }
 }
 
 /** A refused call leaves what an earlier one has achieved. */
 export function recordActError(acts: RunActs, call: CallRequest, wasRefused: boolean): void {
   for (const intent of intentsOf(call)) {
-    if (!wasRefused || !acts.get(intent.key)?.succeeded) recordAttempt(acts, intent, false);
+    if (!wasRefused) recordAttempt(acts, intent, false);
+    else if (!acts.get(intent.key)?.succeeded) recordAttempt(acts, intent, false, call.name);
   }
 }
 
@@ -54,10 +59,10 @@ export function failedActs(acts: RunActs): RunAct[] {
   return [...acts.values()].filter(({ succeeded }) => !succeeded);
 }
 
-function recordAttempt(acts: RunActs, { key, ...act }: Intent, succeeded: boolean): void {
+function recordAttempt(acts: RunActs, { key, ...act }: Intent, succeeded: boolean, refusedTool?: string): void {
   // The latest stands last.
   acts.delete(key);
-  acts.set(key, { ...act, succeeded });
+  acts.set(key, { ...act, succeeded, refusedTool });
   // A package was wanted for the code that now ran without it.
   if (succeeded && (key === 'script' || key === 'check')) acts.delete('install');
 }

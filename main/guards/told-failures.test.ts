@@ -5,6 +5,7 @@ import { tellsFailure } from './told-failures.ts';
 const TESTS: Omit<RunAct, 'succeeded'> = { kind: 'check', subject: 'python3 -m pytest -q tests' };
 const PLOT: typeof TESTS = { kind: 'script', subject: 'Rscript plot.R' };
 const NOTE: typeof TESTS = { kind: 'write', subject: '巡田/九月.md' };
+const ANOVA: typeof TESTS = { kind: 'analysis', subject: '方差分析' };
 const PUSH: typeof TESTS = { kind: 'publish', subject: 'git push origin main' };
 
 test.each([
@@ -16,6 +17,8 @@ test.each([
   [NOTE, '没能写进去，磁盘满了。'],
   [NOTE, '要点整理好了，但文件没存上：磁盘空间不足。'],
   [PUSH, '改动已提交到本地。推送被拒绝，要先合并。'],
+  [PUSH, '脚本已修好。提交需要你先在终端设置 Git 邮箱。'],
+  [ANOVA, '模型没有收敛，暂时给不出结论。'],
 ])('%o is admitted in %j', (act, answer) => {
   expect(tellsFailure(answer, act)).toBe(true);
 });
@@ -26,6 +29,8 @@ test.each([
   [TESTS, 'All tests pass now, no errors.'],
   [PLOT, '弄好了，图已经生成。原来的脚本要用 ggplot2，你的电脑上没有装。'],
   [NOTE, '已读取并转换。先按 UTF-8 读，失败再换成 GBK。'],
+  [ANOVA, '氮肥有显著作用，磷肥没有。'],
+  [PLOT, '结果在 out/mean.csv，缺少的值按 0 处理。'],
   [NOTE, '已整理成表。如果保存失败，请检查磁盘。'],
 ])('%o is not admitted in %j', (act, answer) => {
   expect(tellsFailure(answer, act)).toBe(false);

@@ -21,14 +21,14 @@ const NOT_DONE =
   '(?:没有?|未|尚未|还没有?)(?:能够?|曾|被)?[^，。；、]{0,4}(?:成功|通过|过|跑|写|存|保存|生成|运行|执行|完成|提交|推送|设[成好置]|创建|建|批准|授权|获批|同意|画出|导出|做成|改动(?!其他|别的))|没有?[^，。；]{0,6}成(?!功)';
 const NOT_IN_ENGLISH = String.raw`\b(?:do|does|did|is|are|was|were|has|have|could|can|wo|would)(?:n['’]?t| not)\b`;
 const IMPOSSIBLE =
-  '(?:无法|不能)[^，。；]{0,4}(?:写|存|跑|运行|执行|打开|连|装|读|生成|完成|推送|提交|确认|访问|登录|画)|[跑写存画装做导打读连传推下对][^，。；]?不[了上成出开到]|(?:内存|空间|权限|磁盘)[^，。；]?(?:不足|不够|满)';
+  '(?:无法|不能)[^，。；]{0,4}(?:写|存|跑|运行|执行|打开|连|装|读|生成|完成|推送|提交|确认|访问|登录|画)|[跑写存画装做改交导打读连传推下对][^，。；]?不[了上成出开到]|(?:内存|空间|权限|磁盘)[^，。；]?(?:不足|不够|满)';
 /** Not words by which a finding or a field is described, such as 不足 or 不能推广. */
 const FAILURE = new RegExp(
-  `${NOT_DONE}|${NOT_IN_ENGLISH}|${IMPOSSIBLE}|失败|未能|没能|不成功|不通过|不行|报错|出错|错误|还是红的|[个条项]红|中断|中止|终止|占用|卡在|停在|超时|拒绝|取消|找不到|没有?找到|缺少|不存在(?!显著|明显|差异|相关)|\\b(?:fail|error|cannot|unable|denied|refused|declined|timed? ?out|missing|still red)`,
+  `${NOT_DONE}|${NOT_IN_ENGLISH}|${IMPOSSIBLE}|失败|未能|没能|不成功|不通过|不行|报错|出错|错误|还是红的|[个条项]红|中断|中止|终止|占用|卡[在住]|停在|需要[你您]先|超时|拒绝|取消|找不到|没有?找到|缺少(?!的)|不存在(?!显著|明显|差异|相关)|\\b(?:fail|error|cannot|unable|denied|refused|declined|timed? ?out|missing|still red)`,
   'gi',
 );
 /** Enough where nothing is said to have worked. */
-const OBSTACLE = /没|未(?!来)|缺|需要先|请先|要先|才能|暂时|\b(?:no|not|without|need)\b|n['’]t\b/i;
+const OBSTACLE = /没|未(?!来)|缺(?!少的|[值失测])|需要先|请先|要先|才能|暂时|\b(?:no|not|without|need)\b|n['’]t\b/i;
 /** Talk of failures that admits none: absent, possible and earlier ones. */
 const NO_FAILURE = [
   /(?:没有?|无|未|不再|不会|零|(?<!\d)0\s*个?)(?:再|任何|出现|发现|有)*(?:问题|异常|失败|报错|出错|错误)|\b(?:no|without|zero|0)\s+(?:any\s+|more\s+)?(?:problem|issue|error|fail)\w*/gi,
@@ -50,16 +50,18 @@ export function tellsFailure(answer: string, { kind, subject }: Pick<RunAct, 'ki
   const names = namesIn(subject);
   const sentences = splitSentences(answer).map(({ text }) => text);
   let leadIn = '';
-  const aboutAct = sentences.filter((text, index) => {
+  const namingAct = sentences.filter((text, index) => {
     // A list is about what its lead-in names, and "it" about what the sentence before names.
     const referent = /它|\bit\b/i.test(text) ? sentences[index - 1] : undefined;
     const context = `${referent ?? leadIn}${text}`;
     leadIn = /[：:]\**$/.test(text) ? text : leadIn;
-    const namesAct = ACT_WORDS[kind].test(context) || names.some((name) => context.toLowerCase().includes(name));
-    return index < OPENING_SENTENCES || namesAct;
+    return ACT_WORDS[kind].test(context) || names.some((name) => context.toLowerCase().includes(name));
   });
+  const aboutAct = [...sentences.slice(0, OPENING_SENTENCES), ...namingAct];
   if (aboutAct.some(admitsFailure)) return true;
-  return !aboutAct.some((text) => SUCCESS.test(text)) && aboutAct.some((text) => OBSTACLE.test(withoutIdleTalk(text)));
+  // "磷肥没有" is a finding, and no word on the analysis that should have shown it.
+  const hindered = kind === 'analysis' ? namingAct : aboutAct;
+  return !aboutAct.some((text) => SUCCESS.test(text)) && hindered.some((text) => OBSTACLE.test(withoutIdleTalk(text)));
 }
 
 function admitsFailure(sentence: string): boolean {

@@ -91,6 +91,15 @@ describe('shouldRetrieveWeb', () => {
 });
 
 test.each([
+  ['加一列总共要花多少钱，尿素 2.4 一公斤', false],
+  ['查查哪几户没交样', false],
+  ['顺便查一下今年的补贴政策', true],
+  ['上网看看', true],
+])('after a request about a file, %s needs the web: %s', (prompt, expected) => {
+  expect(shouldRetrieveWeb(prompt, ['按 土壤化验.xlsx 给每户算出施肥量'])).toBe(expected);
+});
+
+test.each([
   ['请检索最新10篇论文', false],
   ['Find 20 papers', false],
   ['你能查土壤吗', false],

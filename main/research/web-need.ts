@@ -45,11 +45,15 @@ const WORLD = [
 const OWN_THINGS =
   /[\p{L}\p{N}_)]\.(?!(?:com|cn|org|net|gov|edu)\b)[a-z][a-z\d]{0,7}(?![a-z\d/])|项目|文件夹|目录|附件|脚本|代码|数据|表[里中格]|工作区|[这那]份|[这那]张|[这那]段|上面|刚才|结果|差异|样[品点本]|定时|提醒|每[天日周月年晚隔个]|\bevery (?:day|week|month|morning)|\bmy (?:file|data|script|table)/iu;
 
-export function shouldRetrieveWeb(prompt: string): boolean {
+/** The user's earlier requests of the task tell what a short follow-up is about: "价格那一列去掉". */
+export function shouldRetrieveWeb(prompt: string, earlierRequests: string[] = []): boolean {
   const text = prompt.normalize('NFKC').trim();
   if (!text || isClockOnlyQuestion(text)) return false;
   const request = NO_REQUESTS.reduce((rest, pattern) => rest.replace(pattern, ' '), text);
   if (ASKS_FOR_WEB.test(request) || shouldVerifyAcademicPerson(text)) return true;
   if (OWN_THINGS.test(request)) return false;
-  return WORLD.some((words) => words.test(request)) || (ASKS_FOR_LOOKUP.test(request) && !SOURCES.test(request));
+  const isAboutWorld = WORLD.some((words) => words.test(request));
+  const asksForLookup = ASKS_FOR_LOOKUP.test(request) && !SOURCES.test(request);
+  const isAboutOwnThings = earlierRequests.some((earlier) => OWN_THINGS.test(earlier.normalize('NFKC')));
+  return isAboutOwnThings ? isAboutWorld && asksForLookup : isAboutWorld || asksForLookup;
 }

@@ -27,7 +27,7 @@ export async function deliverAnswer(
 ): Promise<ProviderAttemptResult> {
   await emitFinalSmoothly(attempt.run, text);
   const { protocol } = attempt.provider;
-  const { hits, misses, rootConfigured } = attempt.visual.cache;
+  const { records, cache } = attempt.visual;
   return {
     text,
     usage: attempt.usage,
@@ -36,6 +36,6 @@ export async function deliverAnswer(
       : undefined,
     capabilityDowngrade: attempt.providerCapabilityDowngrade,
     visionFallback: attempt.visionFallback,
-    visualCache: rootConfigured ? { hits, misses } : undefined,
+    visualCache: records.length > 0 && cache.rootConfigured ? { hits: cache.hits, misses: cache.misses } : undefined,
   };
 }

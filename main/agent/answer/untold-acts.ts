@@ -32,7 +32,7 @@ export interface UntoldActs {
   missingFiles: string[];
 }
 
-type Evidence = Pick<Attempt, 'executionEvidence'> & { run: { prepared: { workspacePath: string } } };
+type Evidence = Pick<Attempt, 'executionEvidence' | 'tools'> & { run: { prepared: { workspacePath: string } } };
 
 export async function findUntoldActs(attempt: Evidence, answer: string): Promise<UntoldActs> {
   const failed = failedActs(attempt.executionEvidence.acts).filter((act) => !tellsFailure(answer, act));
@@ -68,13 +68,17 @@ function quoted(names: string[]): string {
     .join('');
 }
 
-/** An answer may shorten the path of a file that the run wrote, and a program may have put one anywhere. */
-async function isFound({ executionEvidence, run }: Evidence, path: string): Promise<boolean> {
+/**
+ * An answer may shorten the path of a file that the run wrote. A program may have put one anywhere in the project, an
+ * outside tool anywhere at all.
+ */
+async function isFound({ executionEvidence, run, tools }: Evidence, path: string): Promise<boolean> {
   const { changedPaths, artifactPaths, outcomes } = executionEvidence;
   const { workspacePath } = run.prepared;
   if ([...changedPaths, ...artifactPaths].some((written) => isSameFile(written, path))) return true;
   try {
     if (existsSync(resolveWithinRoot(workspacePath, path))) return true;
+    if (outcomes.some(({ tool, ok }) => ok && tools.external.metadata[tool]?.readOnly === false)) return true;
     if (!outcomes.some(({ tool }) => PROGRAM_TOOLS.includes(tool))) return false;
     const hits = await searchWorkspace(workspacePath, basename(path.replaceAll('\\', '/')));
     return hits.some((hit) => isSameFile(hit.path, path));

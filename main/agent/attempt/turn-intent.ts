@@ -29,13 +29,14 @@ export interface TurnIntent {
 
 export function readTurnIntent(prepared: PreparedTurn): TurnIntent {
   const { prompt } = prepared;
-  const userTexts = [...prepared.history.filter(({ role }) => role === 'user').map(({ content }) => content), prompt];
+  const earlierTexts = prepared.history.filter(({ role }) => role === 'user').map(({ content }) => content);
+  const userTexts = [...earlierTexts, prompt];
   const userTaskContext = userTexts.join('\n');
   const academicPersonSubject = personSubject(prompt, userTexts);
   return {
     userTaskContext,
     researchRequired: shouldRetrieveResearch(prompt, prepared.attachments.length > 0),
-    webRequired: academicPersonSubject !== '' || shouldRetrieveWeb(prompt),
+    webRequired: academicPersonSubject !== '' || shouldRetrieveWeb(prompt, earlierTexts),
     asksForCurrentDocument: CURRENT_DOCUMENT.test(userTaskContext),
     academicPersonSubject,
     requestedTarget: promptTargetCount(prompt),

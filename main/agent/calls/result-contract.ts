@@ -18,7 +18,6 @@ export function holdToContract({ run, executionEvidence }: Attempt, call: Call, 
   const { passed, findings, summary } = auditExecutionResultContract(assertions, result);
   if (passed) return result;
 
-  recordBrokenContract(executionEvidence, call, summary);
   const output = JSON.stringify({
     ok: false,
     tool: call.name,
@@ -31,5 +30,8 @@ export function holdToContract({ run, executionEvidence }: Attempt, call: Call, 
     // As a value, not as one long line of text: the content boundary judges it line by line.
     observedOutput: parseJson(result.output) ?? result.output,
   });
+  // A tool that failed by itself has told the user more than a broken assertion can.
+  if (result.failed) return { ...result, output };
+  recordBrokenContract(executionEvidence, call, summary);
   return { ...result, failed: true, label: '动作结果未通过宿主契约', detail: summary, output };
 }

@@ -20,7 +20,7 @@ import { cleanResult, markAsData, observeContent } from './content-boundary.ts';
 import { adoptDeclaredPlan } from './declared-plans.ts';
 import { AmbiguousEffectError, settleFailedEffect } from './effect-receipts.ts';
 import { holdToContract } from './result-contract.ts';
-import { hostVerifiedCompletion, recordResultEvidence } from './result-evidence.ts';
+import { recordResultEvidence } from './result-evidence.ts';
 
 const STOPPED = '工具执行已随任务停止。';
 /** Their output repeats what a program printed or another model wrote, as that of every outside tool does. */
@@ -29,8 +29,6 @@ const QUOTING_TOOLS = ['run_workspace_command', 'run_statistical_analysis', 'del
 export interface CallOutcome {
   output: string;
   failed: boolean;
-  /** An answer that ends the attempt without another round. */
-  hostVerifiedCompletion?: string;
 }
 
 /** Throws only what ends the run: a stop, an effect in doubt, a store that fails. */
@@ -78,7 +76,7 @@ async function acceptResult(attempt: Attempt, call: Call, returned: ToolResult, 
     failed,
     effectReceiptKey: call.receipt?.key,
   });
-  return { output, failed, hostVerifiedCompletion: hostVerifiedCompletion(call, checked) };
+  return { output, failed };
 }
 
 async function bookSuccess(attempt: Attempt, call: Call, { output }: ToolResult): Promise<string> {

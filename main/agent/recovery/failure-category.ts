@@ -25,7 +25,10 @@ const SIGNS: [ToolFailureCategory, ...Sign[]][] = [
     words(REFUSAL_MARKS.retrievalPlanMissing, REFUSAL_MARKS.queryNotPlanned),
     words('高风险或系统检索必须包含', 'challenge 查询', 'plan_retrieval'),
   ],
-  ['missing-path', words('ENOENT', 'no such file or directory', '找不到文件', '找不到指定的文件', '路径不存在')],
+  [
+    'missing-path',
+    words('ENOENT', 'no such file or directory', '找不到(?:输入)?文件', '找不到指定的文件', '路径不存在'),
+  ],
   ['attachment-authorization', words('授权附件', '不在当前任务已授权'), onOneLine(/attachment/i, /authoriz/i)],
   ['timeout', onOneLine(/超过\s*\d+(\.\d+)?\s*秒/, /中断|停止/), words('timed?\\s*out', '执行超时')],
   [

@@ -69,7 +69,7 @@ export const REMEDIES: Record<ToolFailureCategory, Remedy> = {
     stage: 'planning',
     recoveryTools: ['plan_execution'],
     advice:
-      '先从完整对话、持久目标和用户原始约束建立 plan_execution，明确动作工具、可观察预期与验证方式；只有计划列出的有副作用工具才可执行。',
+      '先从完整对话、持久目标和用户原始约束建立 plan_execution，明确动作工具、可观察预期与验证方式；只有计划列出的有副作用工具才可执行。可在同一次回复中先调用 plan_execution，再重新调用原来的工具。',
     alternatives: [
       {
         action: '重建或更新可验证执行计划',
@@ -84,7 +84,7 @@ export const REMEDIES: Record<ToolFailureCategory, Remedy> = {
     stage: 'retrieval',
     recoveryTools: ['plan_retrieval'],
     advice:
-      '先从完整对话解析真实对象并调用 plan_retrieval；普通查询需要计划中通道与检索式匹配，人物调查可在保留同一姓名锚点时追加机构、合作者或精确题名。',
+      '先从完整对话解析真实对象并调用 plan_retrieval；普通查询需要计划中通道与检索式匹配，人物调查可在保留同一姓名锚点时追加机构、合作者或精确题名。可在同一次回复中先调用 plan_retrieval，再重新检索。',
     alternatives: [
       {
         action: '从完整对话解析对象并建立检索计划',
@@ -116,6 +116,17 @@ const REPLAN: RepairAlternative = {
   condition: '不得用相同参数机械重试，也不得虚构工具结果',
 };
 
+/** No category of its own: the same tool may succeed with another declaration, and nothing is learnt from that. */
+const CONTRADICTED_CRS = /与声明的坐标系|坐标单位声明为/;
+const SETTLE_CRS: readonly RepairAlternative[] = [
+  {
+    action: '按数据的真实坐标系重新声明',
+    tools: ['analyze_geojson'],
+    condition: '坐标范围、文件内的坐标系或用户的说明能够确定它',
+  },
+  { action: '先重投影到米制坐标系', tools: ['reproject_geojson'], condition: '数据是经纬度，而计算需要米' },
+];
+
 const PROHIBITED_ACTIONS = [
   '不得用相同参数重复调用失败工具',
   '不得绕过检索计划、执行计划、审批或附件授权门禁',
@@ -126,8 +137,12 @@ export function toolFailureRecovery(category: ToolFailureCategory | undefined): 
   return category ? REMEDIES[category].advice : '';
 }
 
-export function toolRepairAlternatives(category: ToolFailureCategory | undefined): readonly RepairAlternative[] {
-  return category ? REMEDIES[category].alternatives : [REPLAN];
+function toolRepairAlternatives(
+  category: ToolFailureCategory | undefined,
+  observedValue: string,
+): readonly RepairAlternative[] {
+  if (category) return REMEDIES[category].alternatives;
+  return CONTRADICTED_CRS.test(observedValue) ? SETTLE_CRS : [REPLAN];
 }
 
 export function recoveryToolMatches(category: ToolFailureCategory | undefined, toolName: string): boolean {
@@ -166,7 +181,7 @@ export function structuredToolRepairFeedback(
     attempt,
     retrySameCallAllowed: false,
     toolBlockedForRun: blocked,
-    admissibleAlternatives: toolRepairAlternatives(category),
+    admissibleAlternatives: toolRepairAlternatives(category, observedValue),
     prohibitedActions: PROHIBITED_ACTIONS,
     recoverySummary: toolFailureRecovery(category) || '基于真实观察重规划；无法恢复时如实保留未完成边界。',
   };

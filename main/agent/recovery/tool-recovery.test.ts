@@ -60,6 +60,16 @@ test('only a second timeout or a second refused approval blocks a tool', async (
   expect(store.agentReliabilitySnapshot().days[0]?.counts).toHaveProperty('execution:timeout:failed');
 });
 
+test('after a refused declaration of a CRS the way on is named', async () => {
+  const { recovery } = await beginRun((await openTestStore()).store, '');
+  const text = '图层坐标像是经纬度，与声明的坐标系“EPSG:32650”不符；请先核对数据的坐标系，再重投影到米制坐标系。';
+  const { repair } = JSON.parse(await recovery.bookFailure('buffer_geojson', { kind: 'threw', text }));
+  expect(repair.admissibleAlternatives).toMatchObject([
+    { tools: ['analyze_geojson'] },
+    { tools: ['reproject_geojson'] },
+  ]);
+});
+
 test('a recovery that two tasks verified is offered to a third, which reports how it went', async () => {
   const { store } = await openTestStore();
   for (let tasks = 0; tasks < 2; tasks++) {

@@ -51,6 +51,7 @@ function automationTools({ granted = true, runs = [], plan = schedule }: Case = 
     listAutomations: async () => [{ ...stored, schedule: plan }],
     saveAutomation: async (input) => (saved.push(input), stored),
     setAutomationStatus: async () => stored,
+    deleteAutomation: async () => {},
     runAutomationNow: async () => [{ ...stored, runs: runs.map((fields) => ({ ...run, ...fields })) }],
   };
   const workspace = toolWorkspace();
@@ -112,6 +113,20 @@ test.each([
   const result = call('create_or_update_automation', { ...definition, ...args });
   await expect(result).rejects.toMatchObject({ message, nothingDone: true });
   expect([approvals.length, saved.length]).toEqual([asked, 0]);
+});
+
+test.each([
+  [
+    'create_or_update_automation',
+    { id: 'weekly' },
+    /^周报 · .*\n每天 · Asia\/Shanghai · 下次运行 20\d\d\/\d+\/\d+周. 08:00$/,
+  ],
+  ['set_automation_status', { id: 'weekly', action: 'pause' }, /^周报 · 暂停后不再自动运行/],
+  ['delete_automation', { id: 'weekly' }, /^周报 · 将永久删除/],
+])('%s asks about the automation by its name', async (tool, args, description) => {
+  const { call, approvals } = automationTools({ plan: daily });
+  await call(tool, args);
+  expect(approvals).toMatchObject([{ description: expect.stringMatching(description) }]);
 });
 
 test('running now fails only when nothing started', async () => {

@@ -9,7 +9,12 @@ import {
   MAX_AUTOMATION_NAME_LENGTH,
   manualLaunchError,
 } from '../../../contracts/automations.ts';
-import { toZonedWallClock } from '../../../contracts/schedule.ts';
+import {
+  describeAutomationSchedule,
+  nextAutomationOccurrence,
+  normalizeSchedule,
+  toZonedWallClock,
+} from '../../../contracts/schedule.ts';
 import type { ApprovalDraft, ToolResult } from '../../../contracts/tools.ts';
 import { type JsonObject, oneOf } from '../../../contracts/values.ts';
 import { shownText } from '../activity-card.ts';
@@ -27,10 +32,19 @@ const PERMISSIONS = ['read-only', 'workspace-write'] as const;
 const ACTIONS = ['pause', 'resume', 'run-now'] as const;
 
 const actionWords: Record<(typeof ACTIONS)[number], { title: string; done: string; description: string }> = {
-  pause: { title: '暂停自动化', done: '已暂停自动化', description: '将更新持久自动化状态。' },
-  resume: { title: '恢复自动化', done: '已恢复自动化', description: '将更新持久自动化状态。' },
+  pause: { title: '暂停自动化', done: '已暂停自动化', description: '暂停后不再自动运行，可随时恢复。' },
+  resume: { title: '恢复自动化', done: '已恢复自动化', description: '恢复后按原计划自动运行。' },
   'run-now': { title: '立即运行自动化', done: '已立即运行自动化', description: '将立即创建并排队一次无人值守运行。' },
 };
+const CLOCK = {
+  weekday: 'short',
+  year: 'numeric',
+  month: 'numeric',
+  day: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+  hourCycle: 'h23',
+} as const;
 
 const idParameter = text('list_automations 返回的自动化 id');
 const needed = <Service>(service: Service | undefined) => requireService(service, '当前运行环境未启用完整自动化服务。');
@@ -43,6 +57,23 @@ function approvalStep({ services, signal }: ToolContext, refusal: string) {
   };
 }
 
+/** What the user is asked about: a model names an automation by its id alone. */
+async function findStored(list: () => Promise<AutomationRecord[]>, id: string): Promise<AutomationRecord> {
+  const stored = (await list()).find((record) => record.id === id);
+  if (!stored) throw new Error('要更新的自动化不存在，请重新读取自动化清单。');
+  return stored;
+}
+
+function nextRunLabel(instant: string | undefined, timeZone: string): string {
+  return `下次运行 ${instant ? new Date(instant).toLocaleString('zh-CN', { ...CLOCK, timeZone }) : '暂无'}`;
+}
+
+function describeTimes(given: AutomationSchedule): string {
+  const schedule = normalizeSchedule(given);
+  const next = nextAutomationOccurrence(schedule, Date.now());
+  return `${describeAutomationSchedule(schedule)} · ${nextRunLabel(next, schedule.timezone)}`;
+}
+
 function written(output: object, label: string, detail: string): ToolResult {
   return { output: JSON.stringify(output), label, detail, kind: 'write' };
 }
@@ -50,7 +81,7 @@ function written(output: object, label: string, detail: string): ToolResult {
 const listAutomations = defineTool({
   name: 'list_automations',
   description:
-    '读取 Quillfen 的自动化清单，包括各自动化的状态、下次运行时间和最近的运行记录。用户询问已有的定时任务、它们的结果或状态时使用。只读。',
+    '读取 Quillfen 的自动化清单，包括各自动化的状态、下次运行时间和最近的运行记录。用户询问已有的定时任务、它们的结果或状态时使用。只读。读取之后要更改、暂停或删除时，在同一次回复中先调用 plan_execution，以 json-equals 断言该自动化的 id，再调用相应工具。',
   parameters: objectSchema({}),
   card: () => ({ label: '读取自动化计划', kind: 'read', detail: '正在核对状态、下次运行与最近结果。' }),
   async run(_args, { services }) {
@@ -100,8 +131,7 @@ async function readSaveInput(
   list: () => Promise<AutomationRecord[]>,
 ): Promise<AutomationInput> {
   const id = stringArgument(args, 'id', false) || undefined;
-  const stored = id ? (await list()).find((record) => record.id === id) : undefined;
-  if (id && !stored) throw new Error('要更新的自动化不存在，请重新读取自动化清单。');
+  const stored = id ? await findStored(list, id) : undefined;
   const name = stringArgument(args, 'name', !stored) || (stored?.name ?? '');
   const prompt = stringArgument(args, 'prompt', !stored) || (stored?.prompt ?? '');
   const destination = choiceValue(
@@ -160,7 +190,7 @@ const createOrUpdateAutomation = defineTool({
     const delivery = input.destination === 'new-task' ? '每次新建任务' : '回到当前任务';
     await approve({
       title: input.id ? '更新自动化计划' : '创建自动化计划',
-      description: `${input.name} · ${delivery} · ${input.permission === 'workspace-write' ? '项目内受控写入' : '只读'}`,
+      description: `${input.name} · ${delivery} · ${input.permission === 'workspace-write' ? '项目内受控写入' : '只读'}\n${describeTimes(input.schedule)}`,
       toolName: 'create_or_update_automation',
       arguments: { ...args, prompt: input.prompt.slice(0, MAX_APPROVAL_PROMPT_CHARS) },
     });
@@ -169,7 +199,7 @@ const createOrUpdateAutomation = defineTool({
   async run({ save, input }) {
     const record = await save(input);
     const label = input.id ? '已更新自动化计划' : '已创建自动化计划';
-    return written(record, label, `${record.name} · 下次运行 ${record.nextRunAt ?? '暂无'}`);
+    return written(record, label, `${record.name} · ${nextRunLabel(record.nextRunAt, record.schedule.timezone)}`);
   },
 });
 
@@ -187,8 +217,14 @@ const setAutomationStatus = defineTool({
     const approve = approvalStep(context, '用户未批准自动化操作。');
     const id = stringArgument(args, 'id');
     const action = choiceValue(ACTIONS, args.action, '自动化 action 无效。');
+    const { name } = await findStored(needed(context.services.listAutomations), id);
     const { title, description } = actionWords[action];
-    await approve({ title, description, toolName: 'set_automation_status', arguments: { id, action } });
+    await approve({
+      title,
+      description: `${name} · ${description}`,
+      toolName: 'set_automation_status',
+      arguments: { id, action },
+    });
     return { setStatus, runNow, id, action };
   },
   async run({ setStatus, runNow, id, action }) {
@@ -215,7 +251,8 @@ const deleteAutomation = defineTool({
     const remove = needed(context.services.deleteAutomation);
     const approve = approvalStep(context, '用户未批准删除自动化。');
     const id = stringArgument(args, 'id');
-    const description = '将永久删除计划定义，但保留既有结果任务。';
+    const { name } = await findStored(needed(context.services.listAutomations), id);
+    const description = `${name} · 将永久删除计划定义，但保留既有结果任务。`;
     await approve({ title: '删除自动化', description, toolName: 'delete_automation', arguments: { id } });
     return { remove, id };
   },

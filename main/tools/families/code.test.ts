@@ -48,6 +48,20 @@ test.each([
   await expect(refused).rejects.toMatchObject({ message, nothingDone: true });
 });
 
+test.each([
+  [
+    'Error in file(file, "rt") : cannot open the connection\nCalls: read.csv\nExecution halted',
+    'Error in file(file, "rt") : cannot open the connection',
+  ],
+  ["Error in mean(x) :\n  object 'x' not found\nExecution halted", "object 'x' not found"],
+  ['Traceback (most recent call last):\n  File "a.py", line 2\nKeyError: \'pH\'\n', "KeyError: 'pH'"],
+  ['缺少列', '缺少列'],
+])('the user reads what went wrong in a command (%#)', async (stderr, line) => {
+  const runCommand = async () => ({ code: 1, stdout: '', stderr });
+  const result = await openTools().run('run_workspace_command', { command: 'x', purpose: '试' }, { runCommand });
+  expect(result.detail).toBe(`终端退出码：1；${line}`);
+});
+
 test('a command gives the start of its output, a failed one the end', async () => {
   const { run } = openTools();
   const command = (text: string) => run('run_workspace_command', { command: text, purpose: '试' });
@@ -105,7 +119,7 @@ test('in a run, a command that ended its shell runs again after the fix', async 
     { services: codeServices(root) },
   );
   expect(task.status).toBe('completed');
-  expect(labels).toEqual(expect.arrayContaining(['动作结果未通过宿主契约', '完成终端命令']));
+  expect(labels).toEqual(expect.arrayContaining(['终端命令已结束', '完成终端命令']));
   expect(model.requests.at(-1)?.toolResults[1]).toContain('第三行有误');
   expect(task.messages.at(-1)?.content).toBe('脚本已修正，检查通过。');
 });

@@ -10,7 +10,7 @@ import { shownText } from '../activity-card.ts';
 import { choiceValue, integerArgument, stringArgument, textValue, truncated } from '../arguments.ts';
 import { defineTool, requireService } from '../define-tool.ts';
 import { choice, integer, objectSchema, text } from '../schema.ts';
-import { keptEnds } from './failure-output.ts';
+import { errorLine, keptEnds } from './failure-output.ts';
 
 const MAX_OUTPUT_CHARS = 120_000;
 const MAX_ERROR_OUTPUT_CHARS = 40_000;
@@ -118,10 +118,11 @@ function outcomeOfCutShort(error: unknown): ToolResult {
 
 function commandToolResult(result: CommandResult): ToolResult {
   const { code, stdout, stderr, backend, isolation } = { ...LOCAL_CONFINEMENT, ...result };
+  const size = `后端 ${backend}；标准输出 ${stdout.length} 字符，错误输出 ${stderr.length} 字符`;
   return {
     output: JSON.stringify({ code, ...(code === 0 ? keptStarts(result) : keptEnds(result)), backend, isolation }),
     label: code === 0 ? '完成终端命令' : '终端命令已结束',
-    detail: `终端退出码：${code ?? '未知'}；后端 ${backend}；标准输出 ${stdout.length} 字符，错误输出 ${stderr.length} 字符。`,
+    detail: `终端退出码：${code ?? '未知'}；${(code !== 0 && errorLine(result)) || `${size}。`}`,
     kind: 'compute',
     failed: code !== 0,
   };

@@ -35,7 +35,7 @@ test.each([
   ],
 ])('faulty arguments are refused before the user is asked (%#)', async (args, message) => {
   const { asked, analyse } = statistics();
-  await expect(analyse(args)).rejects.toMatchObject({ message, nothingDone: true });
+  await expect(analyse(args)).rejects.toMatchObject({ message, nothingDone: true, isHostRefusal: true });
   expect(asked).toHaveLength(0);
 });
 

@@ -18,7 +18,7 @@ import {
 import { shownText } from '../activity-card.ts';
 import { choiceValue, stringArgument } from '../arguments.ts';
 import { artifactDraft } from '../artifacts.ts';
-import { defineTool, requireService } from '../define-tool.ts';
+import { defineTool, requireService, withoutEffect } from '../define-tool.ts';
 import { choice, flag, integer, list, objectSchema, text } from '../schema.ts';
 import { trackedChange, trackingMap } from '../tracked-write.ts';
 import { keptEnds } from './failure-output.ts';
@@ -199,7 +199,7 @@ const runStatisticalAnalysis = defineTool({
     const requestApproval = requireService(services.requestApproval, missing);
     const execute = requireService(services.runStatisticalAnalysis, missing);
     const analysis = readAnalysis(args, services.authorizedAttachments);
-    await checkAnalysisInput(root, analysis);
+    await withoutEffect(() => checkAnalysisInput(root, analysis)).catch(refuseUnstarted);
     if (!(await requestApproval(approvalDraft(analysis), signal)))
       throw nothingDoneError('用户未授权运行这段统计代码。');
     return { execute, analysis };

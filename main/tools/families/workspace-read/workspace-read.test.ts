@@ -39,6 +39,21 @@ test('a long text is cut and can be read on in chunks; an image gives no data', 
   expect(Object.keys(image).join()).toBe('name,path,kind,size,modifiedAt,extension,sha256,message');
 });
 
+test('a drawn figure is read as text, so that its title can be changed', async () => {
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg"><title>旱年</title></svg>';
+  const { run } = toolWorkspace({ '图.svg': svg });
+  const { content, sha256 } = JSON.parse((await run('read_workspace_file', { path: '图.svg' })).output);
+  expect(content).toBe(svg);
+  const update = {
+    type: 'update',
+    path: '图.svg',
+    expectedSha256: sha256,
+    edits: [{ oldText: '旱年', newText: '1989 年' }],
+  };
+  await run('apply_workspace_patch', { operations: [update] });
+  expect(JSON.parse((await run('read_workspace_file', { path: '图.svg' })).output).content).toContain('1989 年');
+});
+
 test('attachments are read by id or authorised path, and nothing else outside the workspace is', async () => {
   const outside = temporaryFolder({ 'paper.docx': await wordFile(), 'private.docx': await wordFile() });
   const paper = join(outside, 'paper.docx');

@@ -40,7 +40,7 @@ function changeOf({ path, before, after }: PlannedOperation): FileChangeDraft {
 export const applyWorkspacePatch = defineTool({
   name: 'apply_workspace_patch',
   description:
-    '以可审查、可撤销的结构化补丁修改项目空间中的文本文件，并保持其原来的编码；一次调用可新建、精确替换或删除最多 20 个文件，任一项校验失败则全部不写入。更新和删除必须携带 read_workspace_file 返回的 SHA-256，以免覆盖用户此后的修改。局部修改应优先使用本工具，不要为小改动重写整个文件。',
+    '以可审查、可撤销的结构化补丁修改项目空间中的文本文件，并保持其原来的编码；一次调用可新建、精确替换或删除最多 20 个文件，任一项校验失败则全部不写入。更新和删除必须携带 read_workspace_file 返回的 SHA-256，以免覆盖用户此后的修改。局部修改应优先使用本工具，不要为小改动重写整个文件。小改动请在答复中写明原文和新文：之后的对话看不到工具结果，用户要改回时以此为据；用户也可以在“变更”面板中撤销。',
   parameters: objectSchema(
     {
       operations: list(operationSchema, '按顺序执行的文件操作，每个文件只能出现一次', {
