@@ -9,26 +9,16 @@ import {
 } from '../../../contracts/task.ts';
 import type { ApprovalDraft } from '../../../contracts/tools.ts';
 import type { RunJournal } from '../../agent/run-journal.ts';
-import type { VeskStore } from '../../store/store.ts';
 import { normalizeApprovalMetadata } from '../../tools/approval-policy.ts';
-import { unwaited } from '../unwaited.ts';
 import type { AppWindows } from '../windows/app-windows.ts';
-import { emitSnapshot, type HostedRun, parkRun, resumeRun } from './hosted-run.ts';
+import type { HostedRun } from './hosted-run.ts';
+import { type UserRequest, UserWaits, type WaitParts } from './user-waits.ts';
 
 const MAX_NOTIFICATION_LENGTH = 180;
 
-interface PendingApproval {
-  run: HostedRun;
-  stopWatching: () => void;
-  release: (isApproved: boolean) => void;
-}
-
-export interface ApprovalParts {
-  store: VeskStore;
+export interface ApprovalParts extends WaitParts {
   runJournal: RunJournal;
   windows: Pick<AppWindows, 'broadcast' | 'notifyAboutTask'>;
-  /** The run waits now, and its place is free for another. */
-  onParked: () => void;
 }
 
 function newApproval({ turn }: HostedRun, draft: ApprovalDraft): ApprovalRequest {
@@ -50,11 +40,11 @@ function newApproval({ turn }: HostedRun, draft: ApprovalDraft): ApprovalRequest
 
 /** Puts actions to the user. Whatever reaches this is asked, also under full access. */
 export class Approvals {
-  private readonly pendingApprovals = new Map<string, PendingApproval>();
-  /** A page that loads meanwhile sees an approval while it is still being stored; an answer to it waits for that. */
-  private readonly beingStored = new Map<string, Promise<Task>>();
+  private readonly waits: UserWaits<boolean>;
 
-  constructor(private readonly parts: ApprovalParts) {}
+  constructor(private readonly parts: ApprovalParts) {
+    this.waits = new UserWaits(parts, false);
+  }
 
   async requestApproval(run: HostedRun, draft: ApprovalDraft, signal = run.signal): Promise<boolean> {
     if (signal.aborted) throw abortError();
@@ -80,54 +70,28 @@ export class Approvals {
     status: Exclude<ApprovalStatus, 'pending'>,
     decisionSource: ApprovalDecisionSource,
   ): Promise<Task> {
-    if (this.beingStored.has(approvalId)) await this.beingStored.get(approvalId);
-    const pending = this.pendingApprovals.get(approvalId);
-    if (!pending) throw new Error('该审批已处理、已过期或不存在。');
-    this.pendingApprovals.delete(approvalId);
-    pending.stopWatching();
-    try {
-      const task = await resumeRun(this.parts.store, pending.run, ({ approvals }) => {
+    return this.waits.settle(approvalId, '该审批已处理、已过期或不存在。', () => ({
+      answer: status === 'approved',
+      record: ({ approvals }) => {
         const approval = approvals.find(({ id }) => id === approvalId);
         if (approval) Object.assign(approval, { status, resolvedAt: new Date().toISOString(), decisionSource });
-      });
-      pending.release(status === 'approved');
-      return task;
-    } catch (error) {
-      pending.release(false);
-      throw error;
-    }
+      },
+    }));
   }
 
-  private async ask(run: HostedRun, approval: ApprovalRequest, signal: AbortSignal): Promise<boolean> {
-    const parking = parkRun(this.parts.store, run, (task) => {
-      if (task.activeRunId !== approval.runId) throw nothingDoneError('当前运行已失效，不能创建审批。');
-      task.approvals.push(approval);
-      task.status = 'waiting_approval';
-    });
-    const stored = parking.finally(() => this.beingStored.delete(approval.id));
-    this.beingStored.set(approval.id, stored);
-    const task = await stored;
-    const decision = this.register(run, approval.id, signal);
-    emitSnapshot(run, task);
-    if (!signal.aborted) this.announce(task, approval);
-    this.parts.onParked();
-    return decision;
-  }
-
-  private register(run: HostedRun, approvalId: string, signal: AbortSignal): Promise<boolean> {
-    const expire = (source: ApprovalDecisionSource) =>
-      unwaited('Failed to expire an approval', this.settleApproval(approvalId, 'expired', source));
-    const onAbort = () => expire('run-stopped');
-    const timer = setTimeout(() => expire('system-timeout'), APPROVAL_TIMEOUT_MS);
-    const stopWatching = () => {
-      clearTimeout(timer);
-      signal.removeEventListener('abort', onAbort);
+  private ask(run: HostedRun, approval: ApprovalRequest, signal: AbortSignal): Promise<boolean> {
+    const request: UserRequest = {
+      id: approval.id,
+      record: (task) => {
+        if (task.activeRunId !== approval.runId) throw nothingDoneError('当前运行已失效，不能创建审批。');
+        task.approvals.push(approval);
+        task.status = 'waiting_approval';
+      },
+      expire: (source) => this.settleApproval(approval.id, 'expired', source),
+      timeLimitMs: APPROVAL_TIMEOUT_MS,
+      announce: (task) => this.announce(task, approval),
     };
-    return new Promise((release) => {
-      this.pendingApprovals.set(approvalId, { run, stopWatching, release });
-      if (signal.aborted) onAbort();
-      else signal.addEventListener('abort', onAbort);
-    });
+    return this.waits.ask(run, request, signal);
   }
 
   private announce(task: Task, approval: ApprovalRequest): void {
