@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { fakeProgram } from '../testing/fake-program.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { ExecutionBackendRouter, executionBackendConfig } from './execution-backend.ts';
-import { runNativeShell } from './native-shell.ts';
+import { runSingleCommand } from './single-command.ts';
 
 /** Runs the container's command, which is the last argument, on this machine. */
 const DOCKER = 'case $1 in run) for last; do :; done; exec sh -c "$last";; *) echo ready;; esac';
@@ -74,6 +74,6 @@ test('a container that outlasts its time is removed by force', async () => {
 });
 
 test('the system shell runs a command in the given folder', async () => {
-  const result = await runNativeShell(temporaryFolder({ '产量.csv': '5.2' }), 'cat 产量.csv; exit 4');
+  const result = await runSingleCommand(temporaryFolder({ '产量.csv': '5.2' }), 'cat 产量.csv; exit 4');
   expect(result).toMatchObject({ code: 4, stdout: expect.stringContaining('5.2') });
 });

@@ -1,7 +1,7 @@
 import type { ContextMetrics } from '../../contracts/run.ts';
 import type { CompactionRecord, Task } from '../../contracts/task.ts';
 import { compactTaskContext } from '../agent/agent.ts';
-import { demand } from './requests/handlers.ts';
+import { demand } from './demand.ts';
 import { projectContext } from './run-host/run-context.ts';
 import type { Shell } from './shell.ts';
 import { taskWorkspace } from './task-lookup.ts';

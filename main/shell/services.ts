@@ -10,7 +10,7 @@ import { buildEnvironmentServices, settleWorktrees } from './environments/enviro
 import { buildExtensionServices, initializeExtension } from './extensions/extension-services.ts';
 import { settleAbandonedAutomationRuns } from './automations/automation-outcomes.ts';
 import { AUTOMATIONS_FILE, AutomationRegistry } from './automations/automation-registry.ts';
-import { reconcileJournal } from './crashed-runs.ts';
+import { reconcileJournal } from './run-host/crashed-runs.ts';
 import { WindowsDictation } from './dictation.ts';
 import { buildWebServices } from './browser/web-services.ts';
 import { buildResearchServices } from './research/research-services.ts';

@@ -4,7 +4,7 @@ import { AttachmentIntake } from './attachments/attachment-intake.ts';
 import { startAutomationTimer } from './automations/automations.ts';
 import { connectBrowser } from './browser/connect-browser.ts';
 import { DeepLinkInbox, deepLinkFromArgv } from './deep-links.ts';
-import { createQuit } from './quit-checkpoint.ts';
+import { createQuit } from './run-host/quit-checkpoint.ts';
 import { registerIpc } from './requests/register-ipc.ts';
 import { Approvals } from './run-host/approvals.ts';
 import { QuestionCards } from './run-host/question-cards.ts';

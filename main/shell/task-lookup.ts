@@ -16,3 +16,8 @@ export function taskWorkspace(store: VeskStore, taskId: string): string {
 export function optionalTaskWorkspace(store: VeskStore, taskId?: string): string {
   return taskId ? taskWorkspace(store, taskId) : store.currentWorkspacePath();
 }
+
+/** The content of the task's last answer that isn't blank. */
+export function lastAnswer(task: Task): string | undefined {
+  return task.messages.findLast(({ role, content }) => role === 'assistant' && content.trim())?.content;
+}

@@ -7,8 +7,8 @@ import { isActiveStatus, isTaskBusy, type Task } from '../../../contracts/task.t
 import { queueAgentTurn } from '../../agent/agent.ts';
 import { requireProjectFolder } from '../../base/project-folder.ts';
 import { now } from '../../store/store.ts';
+import { demand } from '../demand.ts';
 import { configureTaskEnvironment } from '../environments/environment-changes.ts';
-import { demand } from '../requests/handlers.ts';
 import { compactBeforeRun } from '../run-host/run-launch.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask } from '../task-lookup.ts';

@@ -5,9 +5,9 @@ import type { AgentEvent, QueuedRun } from '../../../contracts/run.ts';
 import { iso } from '../../../contracts/schedule.ts';
 import { isActiveStatus } from '../../../contracts/task.ts';
 import { oneOf } from '../../../contracts/values.ts';
-import { lastAnswer } from '../run-host/delegation.ts';
 import type { Services } from '../services.ts';
 import type { Shell } from '../shell.ts';
+import { lastAnswer } from '../task-lookup.ts';
 
 const MAX_NOTICE_LENGTH = 180;
 const LOST_RUN = '应用退出前自动化运行未形成可续跑检查点。';

@@ -24,7 +24,7 @@ import {
   trimmedText,
 } from '../../../contracts/values.ts';
 import { missingFolderMessage } from '../../base/project-folder.ts';
-import { demand } from '../requests/handlers.ts';
+import { demand } from '../demand.ts';
 
 export const MAX_RUNS = 100;
 const MAX_PROJECT_NAME_LENGTH = 100;

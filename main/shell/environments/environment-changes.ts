@@ -8,14 +8,14 @@ import { withinLimits } from '../../base/time-limit.ts';
 import { ownsWorktree, type StoreRecord, type WorktreeTask } from '../../environments/git-worktrees.ts';
 import { isInside } from '../../environments/paths.ts';
 import { localEnvironment } from '../../store/store.ts';
+import { demand } from '../demand.ts';
 import {
   assertEnvironmentHandoffSafe,
   assertEnvironmentMutable,
   assertNeighboursQuiet,
   storeEnvironment,
   underHandoffMark,
-} from '../environment-guards.ts';
-import { demand } from '../requests/handlers.ts';
+} from './environment-guards.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask } from '../task-lookup.ts';
 

@@ -4,7 +4,7 @@ import type { GitReviewScope, GitSelection } from '../../../contracts/git.ts';
 import type { StartedRun } from '../../../contracts/run.ts';
 import { trimmedText } from '../../../contracts/values.ts';
 import { gitReviewReadOnlyTools } from '../../agent/agent.ts';
-import { demand } from '../requests/handlers.ts';
+import { demand } from '../demand.ts';
 import { launchAgentRun } from '../run-host/run-launch.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask, taskWorkspace } from '../task-lookup.ts';

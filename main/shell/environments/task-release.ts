@@ -4,7 +4,7 @@ import { errorMessage } from '../../../contracts/errors.ts';
 import type { PublicSettings } from '../../../contracts/settings.ts';
 import type { Task, TaskEnvironment } from '../../../contracts/task.ts';
 import { ownsWorktree } from '../../environments/git-worktrees.ts';
-import { storeEnvironment, underHandoffMark } from '../environment-guards.ts';
+import { storeEnvironment, underHandoffMark } from './environment-guards.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask } from '../task-lookup.ts';
 import { removeTerminals, worktreeTask } from './environment-changes.ts';

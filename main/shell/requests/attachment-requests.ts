@@ -2,9 +2,10 @@ import { trimmedText } from '../../../contracts/values.ts';
 import { resolveWorkspaceTarget } from '../../workspace/workspace.ts';
 import { attachmentMetadata } from '../attachments/attachment-intake.ts';
 import { createThumbnailer } from '../attachments/thumbnail.ts';
+import { demand } from '../demand.ts';
 import type { Shell } from '../shell.ts';
 import { taskWorkspace } from '../task-lookup.ts';
-import { demand, type SomeRequests } from './handlers.ts';
+import type { SomeRequests } from './handlers.ts';
 
 export function attachmentRequests({ store, dialogs, attachments }: Shell) {
   const drawThumbnail = createThumbnailer();

@@ -4,8 +4,9 @@ import { requireProjectFolder } from '../../base/project-folder.ts';
 import { canReceiveRuns } from '../automations/automation-launch.ts';
 import { folderName } from '../automations/automation-record.ts';
 import { deleteAutomation, runAutomationNow } from '../automations/automations.ts';
+import { demand } from '../demand.ts';
 import type { Shell } from '../shell.ts';
-import { demand, type SomeRequests } from './handlers.ts';
+import type { SomeRequests } from './handlers.ts';
 
 export function automationRequests(shell: Shell) {
   const { automationRegistry, store, dialogs } = shell;

@@ -5,8 +5,9 @@ import type { AppWindow } from '../../desktop/desktop.ts';
 import { inspectAgentReach } from '../../research/agent-reach.ts';
 import { BrowserViews } from '../browser/browser-views.ts';
 import { readPageInput, readPoint, readSize } from '../browser/read-page-input.ts';
+import { demand } from '../demand.ts';
 import type { Shell } from '../shell.ts';
-import { demand, type SomeRequests } from './handlers.ts';
+import type { SomeRequests } from './handlers.ts';
 import { webAddress } from './window-requests.ts';
 
 const MAX_TASK_ID_CHARS = 200;

@@ -1,8 +1,9 @@
 import { errorMessage } from '../../../contracts/errors.ts';
 import { type FileChange, isTaskBusy, MAX_REVIEWED_CHANGES, type Task } from '../../../contracts/task.ts';
+import { demand } from '../demand.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask, taskWorkspace } from '../task-lookup.ts';
-import { demand, type SomeRequests } from './handlers.ts';
+import type { SomeRequests } from './handlers.ts';
 
 const isSelection = (ids: unknown) => Array.isArray(ids) && ids.length >= 1 && ids.length <= MAX_REVIEWED_CHANGES;
 const selectedChanges = (task: Task, ids: string[]) => task.changes.filter(({ id }) => ids.includes(id));

@@ -1,6 +1,7 @@
 import { GIT_REVIEW_SCOPES, MAX_ACTION_FILES } from '../../../contracts/git.ts';
 import { isOneOf } from '../../../contracts/values.ts';
-import { assertGitMutationSafe, refreshedEnvironment, storeEnvironment } from '../environment-guards.ts';
+import { demand } from '../demand.ts';
+import { assertGitMutationSafe, refreshedEnvironment, storeEnvironment } from '../environments/environment-guards.ts';
 import {
   configureTaskEnvironment,
   createWorktreeBranch,
@@ -9,7 +10,7 @@ import {
 import { startGitReview } from '../environments/git-review-run.ts';
 import type { Shell } from '../shell.ts';
 import { optionalTaskWorkspace, requireTask, taskWorkspace } from '../task-lookup.ts';
-import { demand, type SomeRequests } from './handlers.ts';
+import type { SomeRequests } from './handlers.ts';
 
 const MODES = ['local', 'worktree'] as const;
 

@@ -15,8 +15,3 @@ export type MessageHandlers = Handlers<Messages>;
 
 /** One family of requests: `return { … } satisfies SomeRequests`. */
 export type SomeRequests = Partial<RequestHandlers>;
-
-/** Refuses a request whose arguments aren't as they must be. */
-export function demand(condition: unknown, refusal: string): asserts condition {
-  if (!condition) throw new Error(refusal);
-}

@@ -4,12 +4,13 @@ import type { PublicSettings } from '../../../contracts/settings.ts';
 import { isTaskBusy, type Task } from '../../../contracts/task.ts';
 import { asList, asText, trimmedText } from '../../../contracts/values.ts';
 import { isSameFolder, localEnvironment } from '../../store/store.ts';
-import { assertEnvironmentMutable } from '../environment-guards.ts';
+import { demand } from '../demand.ts';
+import { assertEnvironmentMutable } from '../environments/environment-guards.ts';
 import { closePagesOfDeletedTasks } from '../browser/connect-browser.ts';
 import { changeEnvironment } from '../environments/environment-changes.ts';
 import { removeProjectWithTasks } from '../environments/task-release.ts';
 import type { Shell } from '../shell.ts';
-import { demand, type SomeRequests } from './handlers.ts';
+import type { SomeRequests } from './handlers.ts';
 
 const MAX_PATH_LENGTH = 2_000;
 

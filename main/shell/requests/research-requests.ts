@@ -5,9 +5,10 @@ import type { Task } from '../../../contracts/task.ts';
 import { isOneOf } from '../../../contracts/values.ts';
 import { exportResearchRecords, readResearchRecords } from '../../research/research.ts';
 import { writeWorkspaceText } from '../../workspace/workspace.ts';
+import { demand } from '../demand.ts';
 import type { Shell } from '../shell.ts';
 import { optionalTaskWorkspace } from '../task-lookup.ts';
-import { demand, type SomeRequests } from './handlers.ts';
+import type { SomeRequests } from './handlers.ts';
 
 const MAX_EXPORTED_RECORDS = 500;
 const EXTENSIONS = { ris: 'ris', bibtex: 'bib' };

@@ -2,13 +2,14 @@ import type { RunInput } from '../../../contracts/run.ts';
 import { isTaskBusy, type Task } from '../../../contracts/task.ts';
 import { asText } from '../../../contracts/values.ts';
 import { runAgentTurn } from '../../agent/agent.ts';
+import { demand } from '../demand.ts';
 import { projectContext } from '../run-host/run-context.ts';
 import { ensureTaskFolderReady, launchAgentRun, startNextFollowUp } from '../run-host/run-launch.ts';
 import { steerActiveRun } from '../run-host/steering-inbox.ts';
 import { baseAgentToolServices } from '../run-host/tool-services.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask, taskWorkspace } from '../task-lookup.ts';
-import { demand, type SomeRequests } from './handlers.ts';
+import type { SomeRequests } from './handlers.ts';
 
 const MAX_FOLLOW_UPS = 20;
 

@@ -5,8 +5,9 @@ import { isOneOf, trimmedText } from '../../../contracts/values.ts';
 import { discoverProviderCatalog } from '../../providers/provider-catalog.ts';
 import { probeProvider } from '../../providers/providers.ts';
 import { CustomThemeStore, THEME_EXTENSIONS } from '../custom-themes.ts';
+import { demand } from '../demand.ts';
 import type { Shell } from '../shell.ts';
-import { demand, type SomeRequests } from './handlers.ts';
+import type { SomeRequests } from './handlers.ts';
 
 const plainAddress = (baseUrl: string) => baseUrl.trim().replace(/\/+$/, '');
 

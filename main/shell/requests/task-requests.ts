@@ -6,11 +6,12 @@ import { appVersion } from '../../base/app-version.ts';
 import type { AppWindow } from '../../desktop/desktop.ts';
 import { MAX_TITLE_LENGTH } from '../../store/store.ts';
 import { closePagesOfDeletedTasks } from '../browser/connect-browser.ts';
+import { demand } from '../demand.ts';
 import { worktreeTask } from '../environments/environment-changes.ts';
 import { archiveTaskTree, deleteTaskTree } from '../environments/task-release.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask, taskWorkspace } from '../task-lookup.ts';
-import { demand, type SomeRequests } from './handlers.ts';
+import type { SomeRequests } from './handlers.ts';
 
 function idleTaskTree({ store, runs }: Shell, taskId: string): readonly Task[] {
   const tree = store.liveTaskTree(taskId);

@@ -1,9 +1,10 @@
 import { asText } from '../../../contracts/values.ts';
-import { runNativeShell } from '../../environments/native-shell.ts';
-import { assertNotInHandoff, ensureTaskEnvironmentReady } from '../environment-guards.ts';
+import { runSingleCommand } from '../../environments/single-command.ts';
+import { demand } from '../demand.ts';
+import { assertNotInHandoff, ensureTaskEnvironmentReady } from '../environments/environment-guards.ts';
 import type { Shell } from '../shell.ts';
 import { optionalTaskWorkspace, requireTask, taskWorkspace } from '../task-lookup.ts';
-import { demand, type SomeRequests } from './handlers.ts';
+import type { SomeRequests } from './handlers.ts';
 
 export function terminalRequests(shell: Shell) {
   const { store, terminalManager } = shell;
@@ -22,7 +23,7 @@ export function terminalRequests(shell: Shell) {
   return {
     runCommand(_, command, taskId) {
       if (taskId) assertNotInHandoff(shell, taskId);
-      return runNativeShell(optionalTaskWorkspace(store, taskId), command);
+      return runSingleCommand(optionalTaskWorkspace(store, taskId), command);
     },
     inspectTerminal: (_, taskId) => terminalManager.inspect(taskId, taskWorkspace(store, taskId)),
     clearTerminal: (_, taskId) => terminalManager.clear(taskId, taskWorkspace(store, taskId)),

@@ -1,9 +1,10 @@
 import { join } from 'node:path';
 import { appFolder } from '../../base/app-folder.ts';
 import { appVersion } from '../../base/app-version.ts';
+import { demand } from '../demand.ts';
 import type { Shell } from '../shell.ts';
 import type { UpdateService } from '../updater/updater.ts';
-import { demand, type SomeRequests } from './handlers.ts';
+import type { SomeRequests } from './handlers.ts';
 
 const STILL_AT_WORK = '仍有任务或终端命令正在运行、排队、等待审批或等待回答，请先完成或停止后再安装更新。';
 

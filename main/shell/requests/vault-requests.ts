@@ -2,8 +2,9 @@ import { asRecord, isRecord } from '../../../contracts/values.ts';
 import { MAX_RECOVERY_KEY_LENGTH, type VaultState } from '../../../contracts/vault.ts';
 import { captureStore, packList } from '../../store/local-vault.ts';
 import { createThumbnailer } from '../attachments/thumbnail.ts';
+import { demand } from '../demand.ts';
 import type { Shell } from '../shell.ts';
-import { demand, type SomeRequests } from './handlers.ts';
+import type { SomeRequests } from './handlers.ts';
 
 const MAX_RESTORED_SKILLS = 2_000;
 const AVATAR_FILTER = { name: '图片', extensions: ['png', 'jpg', 'jpeg', 'webp'] };

@@ -3,10 +3,11 @@ import { isOneOf, trimmedText } from '../../../contracts/values.ts';
 import { EDIT_COMMANDS } from '../../../contracts/window.ts';
 import type { AppWindow } from '../../desktop/desktop.ts';
 import { resolveWorkspaceTarget } from '../../workspace/workspace.ts';
+import { demand } from '../demand.ts';
 import type { Shell } from '../shell.ts';
 import { optionalTaskWorkspace } from '../task-lookup.ts';
 import { nextZoomFactor } from '../windows/window-behavior.ts';
-import { demand, type MessageHandlers, type SomeRequests } from './handlers.ts';
+import type { MessageHandlers, SomeRequests } from './handlers.ts';
 
 /** The normalised form of an http or https address. */
 export function webAddress(text: string, refusal: string): string {

@@ -7,9 +7,10 @@ import {
   searchWorkspace,
   writeWorkspaceText,
 } from '../../workspace/workspace.ts';
+import { demand } from '../demand.ts';
 import type { Shell } from '../shell.ts';
 import { optionalTaskWorkspace } from '../task-lookup.ts';
-import { demand, type SomeRequests } from './handlers.ts';
+import type { SomeRequests } from './handlers.ts';
 
 export function workspaceRequests({ store, documentOcr }: Shell) {
   const rootOf = (taskId?: string) => optionalTaskWorkspace(store, taskId);

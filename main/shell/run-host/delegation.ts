@@ -5,6 +5,7 @@ import type { PreparedTurn } from '../../../contracts/run.ts';
 import type { CollaborationResult, DelegationRequest, Task } from '../../../contracts/task.ts';
 import { queueAgentTurn } from '../../agent/agent.ts';
 import type { Shell } from '../shell.ts';
+import { lastAnswer } from '../task-lookup.ts';
 
 const MAX_SUB_TASKS = 6;
 const MAX_SUMMARY_LENGTH = 24_000;
@@ -12,11 +13,6 @@ const MAX_SUMMARY_LENGTH = 24_000;
 interface LaunchedRun {
   taskId: string;
   runId: string;
-}
-
-/** The content of the task's last answer that isn't blank. */
-export function lastAnswer(task: Task): string | undefined {
-  return task.messages.findLast(({ role, content }) => role === 'assistant' && content.trim())?.content;
 }
 
 export function collaborationResult(task: Task): CollaborationResult {

@@ -6,7 +6,7 @@ import { type FollowUpMessage, isTaskBusy, type Task } from '../../../contracts/
 import { inspectTaskContext, queueAgentTurn } from '../../agent/agent.ts';
 import { requireProjectFolder } from '../../base/project-folder.ts';
 import { compactContext } from '../context-compaction.ts';
-import { ensureTaskEnvironmentReady } from '../environment-guards.ts';
+import { ensureTaskEnvironmentReady } from '../environments/environment-guards.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask, taskWorkspace } from '../task-lookup.ts';
 import { projectContext } from './run-context.ts';

@@ -7,7 +7,7 @@ import { createReadStream, createWriteStream } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { demand } from '../requests/handlers.ts';
+import { demand } from '../demand.ts';
 import { type InspectSignature, publisherMatches } from './signature.ts';
 import type { UpdateConfiguration } from './update-configuration.ts';
 import { fetchRelease, isUpdateFor, openDownload, type Release } from './update-feed.ts';

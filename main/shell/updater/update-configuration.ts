@@ -1,6 +1,6 @@
 import { parse } from 'yaml';
 import { distinct, isRecord, trimmedText } from '../../../contracts/values.ts';
-import { demand } from '../requests/handlers.ts';
+import { demand } from '../demand.ts';
 
 export const DEFAULT_CHANNEL = 'latest';
 const MAX_PUBLISHERS = 8;

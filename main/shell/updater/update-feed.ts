@@ -6,7 +6,7 @@ import type { IncomingMessage } from 'node:http';
 import { get } from 'node:https';
 import { parse } from 'yaml';
 import { asRecord, asText, trimmedText } from '../../../contracts/values.ts';
-import { demand } from '../requests/handlers.ts';
+import { demand } from '../demand.ts';
 import type { UpdateConfiguration } from './update-configuration.ts';
 
 const SILENCE_MS = 30_000;

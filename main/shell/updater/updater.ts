@@ -2,7 +2,7 @@
 
 import type { UpdateSnapshot } from '../../../contracts/updates.ts';
 import { clamp } from '../../../contracts/values.ts';
-import { demand } from '../requests/handlers.ts';
+import { demand } from '../demand.ts';
 import { defaultSignatureInspection, type InspectSignature } from './signature.ts';
 import {
   createUpdateClient,

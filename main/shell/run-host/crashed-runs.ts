@@ -1,8 +1,8 @@
 // At the start, the store and the journal are brought to agree on the runs that the last process left open.
 
-import type { Task, TaskStatus } from '../../contracts/task.ts';
-import type { RunJournal } from '../agent/run-journal.ts';
-import { interruptRun, type VeskStore } from '../store/store.ts';
+import type { Task, TaskStatus } from '../../../contracts/task.ts';
+import type { RunJournal } from '../../agent/run-journal.ts';
+import { interruptRun, type VeskStore } from '../../store/store.ts';
 
 /** The ends that a run reaches by itself. One that a quit interrupted while it was starting is meant to start again. */
 const OWN_ENDS: TaskStatus[] = ['completed', 'failed', 'cancelled', 'budget_exhausted'];

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import type { TaskStatus } from '../../contracts/task.ts';
-import { prepareQueuedAgentTurn, queueAgentTurn } from '../agent/agent.ts';
-import { RUN_JOURNAL_FILE, RunJournal } from '../agent/run-journal.ts';
-import { openTestStore } from '../testing/test-store.ts';
+import type { TaskStatus } from '../../../contracts/task.ts';
+import { prepareQueuedAgentTurn, queueAgentTurn } from '../../agent/agent.ts';
+import { RUN_JOURNAL_FILE, RunJournal } from '../../agent/run-journal.ts';
+import { openTestStore } from '../../testing/test-store.ts';
 import { reconcileJournal } from './crashed-runs.ts';
 
 test.each<[inJournal: TaskStatus | undefined, afterwards: TaskStatus]>([

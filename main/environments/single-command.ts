@@ -5,7 +5,7 @@ import { runProcess } from './commands/run-process.ts';
 import { shellEnvironment } from './commands/shell-environment.ts';
 
 /** Runs one command in a shell of its own, apart from any task's terminal. */
-export async function runNativeShell(folder: string, command: string): Promise<CommandResult> {
+export async function runSingleCommand(folder: string, command: string): Promise<CommandResult> {
   const shell = nativeShellSpec();
   return runProcess(shell.executable, shell.commandArguments(checkedCommand(command)), DEFAULT_COMMAND_TIMEOUT_MS, {
     cwd: folder,

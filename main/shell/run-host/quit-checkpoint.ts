@@ -1,7 +1,7 @@
-import { isActiveStatus, type Task, type TaskStatus } from '../../contracts/task.ts';
-import { finishEnvironmentChanges } from './environments/environment-changes.ts';
-import type { ActiveRun } from './run-host/run-queue.ts';
-import type { Shell } from './shell.ts';
+import { isActiveStatus, type Task, type TaskStatus } from '../../../contracts/task.ts';
+import { finishEnvironmentChanges } from '../environments/environment-changes.ts';
+import type { ActiveRun } from './run-queue.ts';
+import type { Shell } from '../shell.ts';
 
 const INTERRUPTED_DETAIL = '应用退出前已安全建立中断点；为避免重复执行工具，请确认后重新运行。';
 /** A terminal sends Ctrl+C to npm and to main, and npm passes its own on: that is one request, not two. */

@@ -1,12 +1,12 @@
 // When a task's environment or repository may be used or changed. Sub-tasks share both with their main task, so the
 // guards look at the whole tree.
 
-import { isTaskBusy, type Task, type TaskEnvironment } from '../../contracts/task.ts';
-import { taskEnvironmentWorkspacePath } from '../environments/git-worktrees.ts';
-import { demand } from './requests/handlers.ts';
-import type { Services } from './services.ts';
-import type { Shell } from './shell.ts';
-import { requireTask } from './task-lookup.ts';
+import { isTaskBusy, type Task, type TaskEnvironment } from '../../../contracts/task.ts';
+import { taskEnvironmentWorkspacePath } from '../../environments/git-worktrees.ts';
+import { demand } from '../demand.ts';
+import type { Services } from '../services.ts';
+import type { Shell } from '../shell.ts';
+import { requireTask } from '../task-lookup.ts';
 
 const IN_HANDOFF = '该任务正在执行 Handoff，请等待当前迁移完成。';
 const NEIGHBOUR_IN_HANDOFF = '同一项目中的另一任务正在执行 Handoff，请等待当前迁移完成。';
