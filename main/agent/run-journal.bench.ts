@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'vitest';
-import { writeSynced } from '../store/durable-json-store.ts';
+import { writeSynced } from '../base/synced-write.ts';
 import { newTask } from '../store/tasks/new-task.ts';
 import { addConversation } from '../store/testing/records.ts';
 import { medianMs, reportFigure } from '../testing/bench.ts';

@@ -5,7 +5,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { test, vi } from 'vitest';
 import { diffJson } from '../../contracts/json-patch.ts';
 import type { AgentEvent } from '../../contracts/run.ts';
-import { writeSynced } from '../store/durable-json-store.ts';
+import { writeSynced } from '../base/synced-write.ts';
 import { addConversation, summary } from '../store/testing/records.ts';
 import { medianMs, reportFigure } from '../testing/bench.ts';
 import { calls, openEngine, read } from './testing/test-engine.ts';

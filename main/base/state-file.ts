@@ -1,19 +1,24 @@
-import { mkdir, open, readFile, rename } from 'node:fs/promises';
+import { readFile, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { errorCode } from '../../contracts/errors.ts';
+import { createFolder, flushFolder, writeSynced } from './synced-write.ts';
 
-/** Replaces a state file in one rename, with the new text on disk first. Callers write one file one at a time. */
-export async function writeStateFile(path: string, value: unknown): Promise<void> {
-  await mkdir(dirname(path), { recursive: true });
-  const temporary = `${path}.tmp`;
-  const file = await open(temporary, 'w', 0o600);
+/**
+ * Replaces a JSON file in one rename, with the new text on the device first. Only its owner can read it unless `mode`
+ * says otherwise. Callers write one file one at a time.
+ */
+export async function writeStateFile(path: string, value: unknown, mode?: number): Promise<void> {
+  await createFolder(dirname(path));
+  const temporary = `${path}.${process.pid}.tmp`;
   try {
-    await file.writeFile(JSON.stringify(value, null, 2));
-    await file.sync();
-  } finally {
-    await file.close();
+    await writeSynced(temporary, JSON.stringify(value, null, 2), mode);
+    await rename(temporary, path);
+  } catch (error) {
+    // Half a file would keep a full disk full. The first failure is the one to report.
+    await rm(temporary, { force: true }).catch(() => undefined);
+    throw error;
   }
-  await rename(temporary, path);
+  await flushFolder(dirname(path));
 }
 
 /** Moves an unusable state file out of the way under a dated name, so that the next write destroys nothing. */

@@ -4,4 +4,3 @@ export { type DurableLoad, loadDurableJson } from './durable/load.ts';
 export { type DurableWriteOptions, persistDurableJson } from './durable/persist.ts';
 export type { DurableMemory } from './durable/primary.ts';
 export { durableJsonSidecars } from './durable/sidecars.ts';
-export { writeSynced } from './durable/write-synced.ts';

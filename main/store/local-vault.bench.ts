@@ -1,10 +1,10 @@
 import { createCipheriv, randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { test } from 'vitest';
+import { writeSynced } from '../base/synced-write.ts';
 import { createSecretStore } from '../base/secret-store.ts';
 import { longestHoldMs, medianMs, reportFigure } from '../testing/bench.ts';
 import { openTestStore } from '../testing/test-store.ts';
-import { writeSynced } from './durable-json-store.ts';
 import { captureStore, LocalVault } from './local-vault.ts';
 import { addConversation } from './testing/records.ts';
 

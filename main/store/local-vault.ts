@@ -9,7 +9,8 @@ import { isFolder } from '../base/is-folder.ts';
 import { secureStorageUnavailable } from '../base/platform.ts';
 import type { SecretStore } from '../base/secret-store.ts';
 import { createSerialQueue } from '../base/serial-queue.ts';
-import { loadStateFile } from '../base/state-file.ts';
+import { loadStateFile, writeStateFile } from '../base/state-file.ts';
+import { createFolder } from '../base/synced-write.ts';
 import { workerCaller } from '../base/worker-call.ts';
 import { now, withoutAbsent } from './stored-values.ts';
 import type { ChangeFileFunctions } from './vault/change-files.worker.ts';
@@ -22,7 +23,7 @@ import { formatRecoveryKey, newMasterKey, openMasterKey, parseRecoveryKey, sealM
 import { unpackList } from './vault/packed-list.ts';
 import type { VaultSnapshot } from './vault/snapshot.ts';
 import { freshVaultConfig, normalizeSelection, readVaultConfig, type VaultConfig } from './vault/vault-config.ts';
-import { createFolder, deviceFolder, listChangeFiles, vaultFolderIn, writeJsonAtomic } from './vault/vault-files.ts';
+import { deviceFolder, listChangeFiles, vaultFolderIn } from './vault/vault-files.ts';
 
 export { packList } from './vault/packed-list.ts';
 export { captureStore, type VaultSnapshot } from './vault/snapshot.ts';
@@ -241,8 +242,7 @@ export class LocalVault {
   private persist(changes: ConfigChanges = {}): Promise<void> {
     return this.writeChain(async () => {
       const config = { ...this.config, ...(typeof changes === 'function' ? changes(this.config) : changes) };
-      await createFolder(dirname(this.filePath));
-      await writeJsonAtomic(this.filePath, config);
+      await writeStateFile(this.filePath, config);
       this.config = config;
     });
   }

@@ -1,8 +1,8 @@
 // What outlives the application of a task's terminal: `<taskId>.json`.
 
 import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
-import { dirname, resolve } from 'node:path';
+import { readFile, rename, rm } from 'node:fs/promises';
+import { resolve } from 'node:path';
 import { errorCode } from '../../../contracts/errors.ts';
 import {
   COLS_RANGE,
@@ -14,6 +14,7 @@ import {
 } from '../../../contracts/terminal.ts';
 import { asRecord, asText, clamp, isFiniteNumber, type JsonObject } from '../../../contracts/values.ts';
 import { createSerialQueue } from '../../base/serial-queue.ts';
+import { writeStateFile } from '../../base/state-file.ts';
 
 const SAVE_DELAY_MS = 180;
 const DEFAULT_SIZE = { cols: DEFAULT_COLS, rows: DEFAULT_ROWS };
@@ -82,11 +83,7 @@ export class SessionFile {
   persist(current: () => SavedSession): Promise<void> {
     clearTimeout(this.timer);
     const write = async () => {
-      if (this.isDeleted) return;
-      const temporary = `${this.path}.${process.pid}.tmp`;
-      await mkdir(dirname(this.path), { recursive: true });
-      await writeFile(temporary, JSON.stringify({ version: 1, ...current() }), { mode: 0o600 });
-      await rename(temporary, this.path);
+      if (!this.isDeleted) await writeStateFile(this.path, { version: 1, ...current() });
     };
     return this.writes(write).catch(() => {});
   }

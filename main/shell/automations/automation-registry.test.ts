@@ -69,10 +69,10 @@ test('a claim that cannot be written is made again', async () => {
   const { registry, clock, file } = await openRegistry();
   const saved = await registry.save(daily);
   clock.now = day(1);
-  mkdirSync(`${file}.tmp`);
+  mkdirSync(`${file}.${process.pid}.tmp`);
   await expect(registry.claimDue()).rejects.toThrow();
   expect(registry.list()).toEqual([saved]);
-  rmdirSync(`${file}.tmp`);
+  rmdirSync(`${file}.${process.pid}.tmp`);
   expect(await registry.claimDue()).toHaveLength(2);
 });
 

@@ -2,9 +2,9 @@ import { copyFile, link, mkdir, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { errorCode } from '../../../contracts/errors.ts';
 import { parseJson } from '../../../contracts/values.ts';
+import { writeSynced } from '../../base/synced-write.ts';
 import { type DurableMemory, failureText, fileIdentity, readCandidate, type ShapePredicate } from './primary.ts';
 import { durableJsonSidecars, temporaryFilesOf, temporaryPath } from './sidecars.ts';
-import { writeSynced } from './write-synced.ts';
 
 export interface DurableWriteOptions<Value> {
   memory?: DurableMemory;

@@ -4,6 +4,8 @@ import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { Task, TaskMessage } from '../../../contracts/task.ts';
 import { isRecord } from '../../../contracts/values.ts';
+import { writeStateFile } from '../../base/state-file.ts';
+import { createFolder } from '../../base/synced-write.ts';
 import { serveWorker } from '../../base/worker-call.ts';
 import { compareTimes } from '../stored-values.ts';
 import { type DecryptedChange, decryptPayload, encryptPayload, type VaultChangeRecord } from './envelope.ts';
@@ -12,12 +14,10 @@ import type { VaultSnapshot } from './snapshot.ts';
 import {
   type ChangeFile,
   changeFileName,
-  createFolder,
   deviceFolder,
   listChangeFiles,
   removeLeftovers,
   SHARED_FILE_MODE,
-  writeJsonAtomic,
 } from './vault-files.ts';
 
 /** Sorts behind every time, so that a file whose name tells none is always read. */
@@ -104,7 +104,7 @@ const functions = {
       deviceId: device.id,
       sequence,
     });
-    await writeJsonAtomic(join(folder, changeFileName(sequence, createdAt)), envelope, SHARED_FILE_MODE);
+    await writeStateFile(join(folder, changeFileName(sequence, createdAt)), envelope, SHARED_FILE_MODE);
   },
 
   /** Goes by the times in the names. Their numbers say nothing: they start again at 1 after a restore. */

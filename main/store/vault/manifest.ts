@@ -4,9 +4,10 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode } from '../../../contracts/errors.ts';
 import { asRecord, type JsonObject, parseJson } from '../../../contracts/values.ts';
+import { writeStateFile } from '../../base/state-file.ts';
 import { filledText, now } from '../stored-values.ts';
 import { ENCRYPTION } from './envelope.ts';
-import { SHARED_FILE_MODE, writeJsonAtomic } from './vault-files.ts';
+import { SHARED_FILE_MODE } from './vault-files.ts';
 
 const FORMAT = 'quillfen-vault';
 const OTHER_VAULT = '该文件夹已属于另一个 Quillfen 加密空间；连接已有空间需要使用恢复密钥。';
@@ -40,7 +41,7 @@ export async function claimVaultFolder(
   if (existing?.vaultId && existing.vaultId !== vaultId) throw new Error(OTHER_VAULT);
   const createdAt = filledText(existing?.createdAt) ?? now();
   const manifest: VaultManifest = { format: FORMAT, version: 1, vaultId, encryption: ENCRYPTION, createdAt };
-  await writeJsonAtomic(manifestPath(vaultFolder), manifest, SHARED_FILE_MODE);
+  await writeStateFile(manifestPath(vaultFolder), manifest, SHARED_FILE_MODE);
 }
 
 export async function assertVaultFolder(vaultFolder: string, vaultId: string): Promise<void> {

@@ -1,9 +1,8 @@
-// The vault folder: its layout, and writes that survive a disk pulled out right afterwards.
+// The layout of the vault folder.
 
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { readdir, rm } from 'node:fs/promises';
+import { basename, join, resolve } from 'node:path';
 import { errorCode } from '../../../contracts/errors.ts';
-import { writeSynced } from '../durable/write-synced.ts';
 
 const VAULT_FOLDER = '.veskvault';
 const CHANGE_FILE_EXTENSION = '.qfc';
@@ -69,32 +68,4 @@ export async function listChangeFiles(vaultFolder: string): Promise<{ files: Cha
 export async function removeLeftovers(folder: string): Promise<void> {
   const leftovers = (await entriesOf(folder)).filter((entry) => entry.isFile() && entry.name.endsWith('.tmp'));
   for (const { name } of leftovers) await rm(join(folder, name), { force: true });
-}
-
-async function flushFolder(path: string): Promise<void> {
-  // Windows and some network file systems can't open or flush a folder.
-  const folder = await open(path, 'r').catch(() => undefined);
-  await folder?.sync().catch(() => undefined);
-  await folder?.close();
-}
-
-export async function createFolder(path: string): Promise<void> {
-  const firstCreated = await mkdir(path, { recursive: true });
-  if (!firstCreated) return;
-  for (let folder = path; folder.length >= firstCreated.length; folder = dirname(folder)) {
-    await flushFolder(dirname(folder));
-  }
-}
-
-export async function writeJsonAtomic(path: string, value: unknown, mode?: number): Promise<void> {
-  const temporary = `${path}.${process.pid}.tmp`;
-  try {
-    await writeSynced(temporary, JSON.stringify(value, null, 2), mode);
-    await rename(temporary, path);
-  } catch (error) {
-    // Half a snapshot would keep a full disk full. The first failure is the one to report.
-    await rm(temporary, { force: true }).catch(() => undefined);
-    throw error;
-  }
-  await flushFolder(dirname(path));
 }
