@@ -24,13 +24,13 @@ export function isSamePath(a: string | undefined, b: string): boolean {
   return a !== undefined && normalizedCase(a) === normalizedCase(b);
 }
 
-/** Off Windows a backslash is part of a name. */
-export function withForwardSlashes(path: string): string {
+/** Git separates with slashes everywhere. Off Windows a backslash is part of a name. */
+export function toGitPath(path: string): string {
   return path.replaceAll(sep, '/');
 }
 
 export function cleanRelative(candidate: string, refusals: { invalid: string; unsafe: string }): string {
-  const path = withForwardSlashes(candidate).replace(/^\.\//, '');
+  const path = toGitPath(candidate).replace(/^\.\//, '');
   if (path === '' || path === '.' || /^([a-z]:)?\//i.test(path)) throw new Error(refusals.invalid);
   if (path.split('/').some((segment) => ['', '.', '..'].includes(segment))) throw new Error(refusals.unsafe);
   return path;

@@ -1,21 +1,13 @@
 // What both git services ask of a repository.
 
 import { join, resolve } from 'node:path';
-import type { GitFileStatus, GitReviewFile } from '../../../contracts/git.ts';
+import type { GitReviewFile } from '../../../contracts/git.ts';
 import { entryAt, realPath } from '../paths.ts';
 import type { Git } from './git-runner.ts';
+import { parsePorcelain } from './listings.ts';
 
 /** A plain unified diff, whatever the user's settings say about outside diff programs, colours and prefixes. */
 export const PLAIN_DIFF = ['-U3', '--no-ext-diff', '--no-color', '--src-prefix=a/', '--dst-prefix=b/'];
-
-const STATUS_OF_LETTER: Record<string, GitFileStatus> = {
-  A: 'added',
-  D: 'deleted',
-  R: 'renamed',
-  C: 'copied',
-  T: 'type-changed',
-  '?': 'untracked',
-};
 
 /**
  * The real path of the top folder; nothing outside a repository. Git refuses a repository of another owner, as network
@@ -56,30 +48,6 @@ export async function hasUnfinishedOperation(git: Git): Promise<boolean> {
 
 /** Git lists no folders, except an untracked repository inside this one. */
 export const isNestedRepository = (listedPath: string) => listedPath.endsWith('/');
-
-export function statusFromCode(code: string): GitFileStatus {
-  if (code.includes('U') || code === 'AA' || code === 'DD') return 'conflicted';
-  return STATUS_OF_LETTER[code.replace(/[ .]/g, '').charAt(0)] ?? 'modified';
-}
-
-export function parsePorcelain(output: string): GitReviewFile[] {
-  const records = output.split('\0').values();
-  const files: GitReviewFile[] = [];
-  for (const record of records) {
-    if (record.length < 4) continue;
-    const code = record.slice(0, 2);
-    const untracked = code === '??';
-    files.push({
-      path: record.slice(3),
-      oldPath: /[RC]/.test(code) ? records.next().value : undefined,
-      status: statusFromCode(code),
-      staged: !untracked && code[0] !== ' ',
-      unstaged: code[1] !== ' ',
-      untracked,
-    });
-  }
-  return files;
-}
 
 /** Every changed and untracked file. A nested repository is no change of this one. */
 export async function readStatus(git: Git): Promise<GitReviewFile[]> {

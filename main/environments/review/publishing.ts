@@ -7,7 +7,7 @@ import { type GitCommitResult, type GitPushResult, MAX_COMMIT_SUBJECT_CHARS } fr
 import { trimmedText } from '../../../contracts/values.ts';
 import type { Git, GitRunResult } from '../git/git-runner.ts';
 import { currentBranchOf } from '../git/queries.ts';
-import { isSamePath, withForwardSlashes } from '../paths.ts';
+import { isSamePath, toGitPath } from '../paths.ts';
 import { upstreamOf } from './branch-state.ts';
 
 const COMMIT_TIMEOUT_MS = 120_000;
@@ -25,7 +25,7 @@ async function removeHooksFolder(folder: string): Promise<void> {
 async function withDisabledHooks(git: Git, args: string[], timeoutMs: number): Promise<GitRunResult> {
   const folder = await mkdtemp(join(tmpdir(), HOOKS_PREFIX));
   try {
-    return await git.run(['-c', `core.hooksPath=${withForwardSlashes(folder)}`, ...args], { timeoutMs });
+    return await git.run(['-c', `core.hooksPath=${toGitPath(folder)}`, ...args], { timeoutMs });
   } finally {
     await removeHooksFolder(folder);
   }

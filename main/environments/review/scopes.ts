@@ -3,7 +3,8 @@
 import type { GitReviewFile, GitSelection } from '../../../contracts/git.ts';
 import { trimmedText } from '../../../contracts/values.ts';
 import type { Git } from '../git/git-runner.ts';
-import { readStatus, resolveCommit, statusFromCode } from '../git/queries.ts';
+import { type LineCounts, parseNameStatus, parseNumstat } from '../git/listings.ts';
+import { readStatus, resolveCommit } from '../git/queries.ts';
 
 const MAX_REF_CHARS = 256;
 
@@ -15,8 +16,6 @@ export interface GitScopeArguments {
   baseRef?: string;
   commit?: string;
 }
-
-export type LineCounts = Pick<GitReviewFile, 'additions' | 'deletions' | 'binary'>;
 
 async function validatedRef(git: Git, ref: string, label: string): Promise<string> {
   if (ref.length > MAX_REF_CHARS || ref.startsWith('-')) throw new Error(`${label}无效。`);
@@ -40,35 +39,6 @@ export async function scopeArgs(git: Git, selection: GitSelection): Promise<GitS
   const commit = await validatedRef(git, ref, '提交');
   // A merge would otherwise show only what neither side had, which is mostly nothing.
   return { command: 'show', prefix: ['--format=', '-m', '--first-parent', commit], commit };
-}
-
-export function parseNameStatus(output: string): GitReviewFile[] {
-  const tokens = output.split('\0').filter(Boolean).values();
-  const files: GitReviewFile[] = [];
-  for (const code of tokens) {
-    const oldPath = /^[RC]/.test(code) ? tokens.next().value : undefined;
-    const path = tokens.next().value;
-    if (!path) continue;
-    files.push({ path, oldPath, status: statusFromCode(code), staged: false, unstaged: false, untracked: false });
-  }
-  return files;
-}
-
-export function parseNumstat(output: string): Map<string, LineCounts> {
-  const tokens = output.split('\0').filter(Boolean).values();
-  const counts = new Map<string, LineCounts>();
-  for (const header of tokens) {
-    const [added, deleted, ...name] = header.split('\t');
-    let path = name.join('\t');
-    if (!path) {
-      // A rename: the old path follows, and then the new one.
-      tokens.next();
-      path = tokens.next().value ?? '';
-    }
-    const isBinary = added === '-' || deleted === '-';
-    counts.set(path, isBinary ? { binary: true } : { additions: Number(added) || 0, deletions: Number(deleted) || 0 });
-  }
-  return counts;
 }
 
 async function listScope(git: Git, { command, prefix }: GitScopeArguments, format: string): Promise<string> {

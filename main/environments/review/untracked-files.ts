@@ -4,7 +4,7 @@ import { createReadStream, type Stats } from 'node:fs';
 import { lstat, readFile, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { GitDiffResult } from '../../../contracts/git.ts';
-import type { LineCounts } from './scopes.ts';
+import type { LineCounts } from '../git/listings.ts';
 
 const MAX_UNTRACKED_DIFF_BYTES = 2_097_152;
 const MAX_KNOWN_COUNTS = 10_000;

@@ -7,8 +7,8 @@ import { operationAborted } from '../../base/time-limit.ts';
 import { signalProcessGroup } from '../child-process.ts';
 import { commandTimeoutMessage } from '../commands/command-line.ts';
 import { CommandCutShortError, CommandOutput } from '../commands/command-output.ts';
-import { withoutOwnLines } from './idle-output.ts';
 import { type DoneMarker, MarkerScanner } from './marker-scanner.ts';
+import { withoutOwnLines } from './marks.ts';
 import type { ShellProcess } from './shell-process.ts';
 
 const POLL_MS = 40;

@@ -1,8 +1,7 @@
 // A command runs as a script that the task's shell sources, so that the shell keeps its folder and its variables. Marks
 // before and after the command's output say where it begins, how the command ended and where the shell then stands.
 
-export const startMark = (token: string) => `__VESK_START_${token}__`;
-export const donePrefix = (token: string) => `__VESK_DONE_${token}__`;
+import { doneMark, startMark } from './marks.ts';
 
 export function posixQuote(text: string): string {
   return `'${text.replaceAll("'", String.raw`'\''`)}'`;
@@ -21,7 +20,7 @@ export function commandScript(command: string, token: string, cwd: string, platf
       `eval -- ${posixQuote(command)}`,
       '__vesk_ec=$?; set +e',
       String.raw`__vesk_pwd=$(printf '%s' "$PWD" | base64 | tr -d '\r\n')`,
-      String.raw`printf '\n${donePrefix(token)}%s|%s|__END__\n' "$__vesk_ec" "$__vesk_pwd"`,
+      String.raw`printf '\n${doneMark(token, '%s', '%s')}\n' "$__vesk_ec" "$__vesk_pwd"`,
     ].join('\n');
   }
   return [
@@ -30,7 +29,7 @@ export function commandScript(command: string, token: string, cwd: string, platf
     '$__vesk_ec=0',
     `try { Invoke-Expression ${powerShellText(command)}; $__vesk_ok=$?; if (-not $__vesk_ok) { $__vesk_ec=1 } elseif ($null -ne $LASTEXITCODE) { $__vesk_ec=[int]$LASTEXITCODE } } catch { Write-Error $_; $__vesk_ec=1 }`,
     '$__vesk_pwd=[Convert]::ToBase64String([Text.Encoding]::UTF8.GetBytes((Get-Location).Path))',
-    `[Console]::WriteLine('${donePrefix(token)}' + $__vesk_ec + '|' + $__vesk_pwd + '|__END__')`,
+    `[Console]::WriteLine('${doneMark(token, "' + $__vesk_ec + '", "' + $__vesk_pwd + '")}')`,
   ].join('; ');
 }
 

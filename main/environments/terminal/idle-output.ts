@@ -1,13 +1,7 @@
+import { withoutOwnLines } from './marks.ts';
 import { TerminalTextStream } from './terminal-text.ts';
 
-const OWN_LINE = /QUILLFEN_TERMINAL_SCRIPT|__VESK_(?:DONE|START)_[0-9a-f]+__/i;
 const ECHO_WINDOW_MS = 750;
-
-export function withoutOwnLines(text: string): string {
-  if (!OWN_LINE.test(text)) return text;
-  const lines = text.split(/(?<=\n)/);
-  return lines.filter((line) => !OWN_LINE.test(line)).join('');
-}
 
 /** What the shell prints between commands, as the transcript gets it. */
 export class IdleOutput {

@@ -1,5 +1,5 @@
 import { POSIX_SOURCING_LINE } from '../../base/platform.ts';
-import { donePrefix, startMark } from './command-script.ts';
+import { doneMarkPattern, donePrefix, startMark } from './marks.ts';
 import { TerminalTextStream } from './terminal-text.ts';
 
 const MAX_PRELUDE_CHARS = 16_384;
@@ -27,7 +27,7 @@ export class MarkerScanner {
   constructor(token: string) {
     this.start = new RegExp(`${startMark(token)}[^\\n]*\\n`);
     this.prefix = donePrefix(token);
-    this.done = new RegExp(`${this.prefix}(-?\\d+)\\|([A-Za-z0-9+/=\\r\\n]*?)\\|__END__`);
+    this.done = doneMarkPattern(token);
   }
 
   /** Gives the cleaned output that this chunk adds, and the marker once it is whole. */

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorCode } from '../../../contracts/errors.ts';
 import type { Git } from '../git/git-runner.ts';
+import { listedNames, parseSubmodules } from '../git/listings.ts';
 import { hasUnfinishedOperation, isNestedRepository, PLAIN_DIFF } from '../git/queries.ts';
 import { entryAt } from '../paths.ts';
 import { forEachFile } from './file-copies.ts';
@@ -36,12 +37,6 @@ export const carriedPaths = ({ untracked, included, ownIgnored }: CarriedFiles) 
 export function namePaths(paths: string[]): string {
   const named = paths.slice(0, MAX_NAMED_PATHS).join('、');
   return paths.length > MAX_NAMED_PATHS ? `${named} 等 ${paths.length} 项` : named;
-}
-
-export function* listedNames(listing: Buffer): Generator<Buffer> {
-  for (let start = 0, end = listing.indexOf(0); end >= 0; start = end + 1, end = listing.indexOf(0, start)) {
-    yield listing.subarray(start, end);
-  }
 }
 
 async function readIncludeFile(folder: string): Promise<string> {
@@ -132,7 +127,5 @@ export async function applyPatch(git: Git, patch: Buffer): Promise<void> {
 /** A patch holds nothing of what has changed inside a submodule. */
 export async function changedSubmodules(git: Git): Promise<string[]> {
   const args = ['diff', '--raw', '-z', '--no-renames', '--ignore-submodules=none', 'HEAD', '--'];
-  const { stdout } = await git.run(args, { comparesFiles: true });
-  const entries = stdout.toString().matchAll(/:\d+ (\d+) [^\0]*\0([^\0]*)\0/g);
-  return [...entries].flatMap(([, mode, path]) => (mode === '160000' && path ? path : []));
+  return parseSubmodules((await git.run(args, { comparesFiles: true })).stdout.toString());
 }

@@ -7,9 +7,10 @@ import { errorCode, errorMessage } from '../../../contracts/errors.ts';
 import { asList, asRecord, asText, distinct } from '../../../contracts/values.ts';
 import { loadStateFile, writeStateFile } from '../../base/state-file.ts';
 import { type Git, type GitRunResult, KILLED } from '../git/git-runner.ts';
+import { listedNames } from '../git/listings.ts';
 import { gitPath, headCommitOf } from '../git/queries.ts';
 import { entryAt } from '../paths.ts';
-import { listedNames, localCopyCandidates, trackedChanges } from './carried-files.ts';
+import { localCopyCandidates, trackedChanges } from './carried-files.ts';
 import { counterpartOf, filesBelow, forEachFile } from './file-copies.ts';
 import { taskSegment } from './worktree-home.ts';
 

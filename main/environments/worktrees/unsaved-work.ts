@@ -3,8 +3,9 @@
 import { join } from 'node:path';
 import type { UnsavedWork } from '../../../contracts/environments.ts';
 import { distinct } from '../../../contracts/values.ts';
+import { parseNumstat } from '../git/listings.ts';
 import { entryAt } from '../paths.ts';
-import { carriedPaths, changedSubmodules, listedNames, localCopyCandidates, trackedChanges } from './carried-files.ts';
+import { carriedPaths, changedSubmodules, localCopyCandidates, trackedChanges } from './carried-files.ts';
 import { compareFiles } from './file-copies.ts';
 import { descriptionPath, readSnapshot, type Snapshot, savedFiles } from './snapshots.ts';
 import { BROKEN_WORKTREE, checkoutPointOf } from './workspace-info.ts';
@@ -69,7 +70,7 @@ async function workInWorktree(home: WorktreeHome, task: WorktreeTask, environmen
 async function patchedFiles(home: WorktreeHome, { patchFile }: Snapshot, repositoryRoot: string): Promise<string[]> {
   if (!patchFile) return [];
   const { stdout } = await home.git(repositoryRoot).run(['apply', '--numstat', '-z', patchFile]);
-  return [...listedNames(stdout)].map((entry) => entry.toString().replace(/^[\d-]+\t[\d-]+\t/, ''));
+  return [...parseNumstat(stdout.toString()).keys()];
 }
 
 async function workInSnapshot(home: WorktreeHome, taskId: string, environment: ManagedWorktree): Promise<FoundWork> {

@@ -7,7 +7,7 @@ import type { TaskEnvironment } from '../../../contracts/task.ts';
 import { throwIfAborted } from '../../base/time-limit.ts';
 import type { Git } from '../git/git-runner.ts';
 import { currentBranchOf, findRepositoryRoot, headCommitOf, readStatus } from '../git/queries.ts';
-import { entryAt, isInside, isSamePath, realPath, withForwardSlashes } from '../paths.ts';
+import { entryAt, isInside, isSamePath, realPath, toGitPath } from '../paths.ts';
 import { changed, type WorktreeHome } from './worktree-home.ts';
 
 export const BROKEN_WORKTREE = '任务工作树已损坏或不再属于 Git 仓库。';
@@ -70,7 +70,7 @@ export async function inspectWorkspace(home: WorktreeHome, folder: string): Prom
     ...info,
     isRepository: true,
     repositoryRoot,
-    repositorySubpath: withForwardSlashes(relative(repositoryRoot, sourcePath)) || undefined,
+    repositorySubpath: toGitPath(relative(repositoryRoot, sourcePath)) || undefined,
     branch,
     headCommit,
     detached: !branch,

@@ -4,7 +4,7 @@ import { mkdir } from 'node:fs/promises';
 import { basename, join, posix, resolve } from 'node:path';
 import type { TaskEnvironment } from '../../../contracts/task.ts';
 import { type Git, type GitPolicy, GitRunner, type GitRunResult } from '../git/git-runner.ts';
-import { assertInside, withForwardSlashes } from '../paths.ts';
+import { assertInside, toGitPath } from '../paths.ts';
 
 const MAX_GIT_OUTPUT_BYTES = 67_108_864;
 const MAX_REPOSITORY_NAME_CHARS = 48;
@@ -46,7 +46,7 @@ export interface WorktreeTask {
 
 /** The same files as git names them, from the top of the repository. */
 export function ownPathsIn({ ownPaths }: Pick<WorktreeTask, 'ownPaths'>, repositorySubpath = ''): string[] {
-  return ownPaths.map((path) => posix.join(repositorySubpath, withForwardSlashes(path)));
+  return ownPaths.map((path) => posix.join(repositorySubpath, toGitPath(path)));
 }
 
 export function countedHandoff({ handoffCount = 0 }: TaskEnvironment): Partial<TaskEnvironment> {
