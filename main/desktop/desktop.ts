@@ -10,6 +10,6 @@ export { hasDisplay, showNativeError } from './native-dialogs.ts';
 export { singleInstance } from './single-instance.ts';
 export { type SystemServices, systemServices } from './system-services.ts';
 export { findUserFolders, type UserFolders } from './user-folders.ts';
-export { pageScripts } from './web/page-script.ts';
+export { pageScripts } from './web/page-scripting.ts';
 export { WebBrowser } from './web/web-browser.ts';
 export type { WebPage } from './web/web-page.ts';

@@ -1,8 +1,7 @@
 import type { PageInput } from '../../../contracts/browser.ts';
 import type { DevToolsSession } from '../devtools.ts';
 import scriptSource from './copied-text.page.js?raw';
-import { pageScripts } from './page-script.ts';
-import type { PageScripting } from './page-scripting.ts';
+import { type PageScripting, pageScripts } from './page-scripting.ts';
 
 /** For as long after a click or key a browser lets a page copy. */
 const USER_ACT_MS = 5_000;

@@ -2,6 +2,15 @@ import type { DevToolsSession } from '../devtools.ts';
 
 const WORLD_NAME = 'quillfen';
 
+/**
+ * Turns the text of a `*.page.js` file into a writer of scripts: each calls one of the file's functions. The arguments
+ * cross as JSON, never as code.
+ */
+export function pageScripts(source: string): (name: string, ...args: unknown[]) => string {
+  const declarations = source.replace(/^export /gm, '');
+  return (name, ...args) => `(() => { ${declarations}\nreturn ${name}(...${JSON.stringify(args)}); })()`;
+}
+
 /** Runs scripts in a world that shares the page's document but none of its variables, so a page can't forge answers. */
 export class PageScripting {
   constructor(

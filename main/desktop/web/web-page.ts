@@ -16,8 +16,7 @@ import { PageCopies } from './page-copies.ts';
 import { PageDialogs } from './page-dialogs.ts';
 import { asksForWindow, dispatchInput } from './page-input.ts';
 import { isSameDocument, PageNavigation } from './page-navigation.ts';
-import { pageScripts } from './page-script.ts';
-import { PageScripting } from './page-scripting.ts';
+import { PageScripting, pageScripts } from './page-scripting.ts';
 import { Screencast } from './screencast.ts';
 import scriptSource from './web-page.page.js?raw';
 
