@@ -63,14 +63,11 @@ export interface HistoryMessage {
   content: string;
 }
 
-export interface OpenAIResponseInput {
+export interface ProviderNativeInput {
   providerId: string;
   model: string;
-  items: JsonObject[];
-}
-
-export interface ProviderNativeInput extends OpenAIResponseInput {
   protocol: 'openai-responses' | 'anthropic' | 'google' | 'bedrock';
+  items: JsonObject[];
 }
 
 /** One admitted run, as the engine executes it. Never stored. */
@@ -81,7 +78,6 @@ export interface PreparedTurn extends RunRequest {
   projectInstructions: string;
   projectInstructionSources: string[];
   history: HistoryMessage[];
-  openAIResponseInput?: OpenAIResponseInput;
   providerNativeInput?: ProviderNativeInput;
   localVision: LocalVisionSettings;
   startedAt: string;

@@ -12,7 +12,7 @@ import { hostToolResultsText } from './text-actions.ts';
 
 export type { ProviderConversationState };
 
-type TurnInput = Pick<PreparedTurn, 'history' | 'providerNativeInput' | 'openAIResponseInput'>;
+type TurnInput = Pick<PreparedTurn, 'history' | 'providerNativeInput'>;
 type ProviderIdentity = Pick<ProviderConfig, 'id' | 'model' | 'protocol'>;
 
 /** The protocols whose own items are kept from turn to turn. */
@@ -28,13 +28,14 @@ function listShapes(own: ConversationShape): ConversationShape[] {
 }
 
 /** Items that another provider or model recorded can't be replayed here. */
-function storedItems(prepared: TurnInput, provider: ProviderIdentity, list: ConversationShape['list']) {
-  const [native, responses] = [prepared.providerNativeInput, prepared.openAIResponseInput];
-  const isOwn = (input: { providerId: string; model: string }) =>
-    input.providerId === provider.id && input.model === provider.model;
-  if (native?.protocol === provider.protocol && isOwn(native) && FAMILIES[native.protocol].conversation.list === list)
-    return native.items;
-  return list === 'responseInput' && responses && isOwn(responses) ? responses.items : undefined;
+function storedItems(
+  { providerNativeInput: native }: TurnInput,
+  provider: ProviderIdentity,
+  list: ConversationShape['list'],
+) {
+  const isOwn =
+    native?.protocol === provider.protocol && native.providerId === provider.id && native.model === provider.model;
+  return isOwn && FAMILIES[native.protocol].conversation.list === list ? native.items : undefined;
 }
 
 /** Found by role, since stored items stand in the place of single history messages. */

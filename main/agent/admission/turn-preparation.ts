@@ -6,7 +6,7 @@ import type { Task } from '../../../contracts/task.ts';
 import type { VeskStore } from '../../store/store.ts';
 import { type AttachmentContextResult, attachmentContext } from '../context/attachment-context.ts';
 import { taskAttachmentInventoryContext, taskAttachments } from '../context/task-attachments.ts';
-import { messageHistory, openAIResponseInputHistory, providerNativeInputHistory } from '../context/turn-history.ts';
+import { messageHistory, providerNativeInputHistory } from '../context/turn-history.ts';
 import { attachmentDetail, withSkillNames } from './first-activity.ts';
 import { confinedToolNames } from './run-policy.ts';
 import type { TurnRequest } from './turn-request.ts';
@@ -78,7 +78,7 @@ export async function prepareTurn(
   ]);
   const task = await reportPreparation(store, startedTask, request, extracted, guidance);
   const provider = settings.providers.find(({ id }) => id === providerId);
-  const nativeInput = providerNativeInputHistory(
+  const providerNativeInput = providerNativeInputHistory(
     store,
     task,
     assistantMessageId,
@@ -102,8 +102,7 @@ export async function prepareTurn(
     workspacePath,
     allowedToolNames: confinedToolNames(request, task),
     history,
-    openAIResponseInput: openAIResponseInputHistory(nativeInput),
-    providerNativeInput: nativeInput,
+    providerNativeInput,
     reasoningEffort: request.reasoningEffort,
     verbosity: request.verbosity,
     speedMode: request.speedMode,

@@ -1,7 +1,7 @@
 // The conversation as a model receives it: as plain messages, and in a provider's own items where those were kept.
 
 import { isRawToolProtocolText } from '../../../contracts/providers.ts';
-import type { HistoryMessage, OpenAIResponseInput, ProviderNativeInput } from '../../../contracts/run.ts';
+import type { HistoryMessage, ProviderNativeInput } from '../../../contracts/run.ts';
 import type { ProviderConfig } from '../../../contracts/settings.ts';
 import type { Task } from '../../../contracts/task.ts';
 import type { JsonObject } from '../../../contracts/values.ts';
@@ -68,9 +68,4 @@ export function providerNativeInputHistory(
   const fitted = fittedToBudget(answers, history, budgetTokens);
   const items = history.flatMap((message, index) => fitted[index] ?? [PLAIN_ITEMS[protocol](message)]);
   return { providerId, model, protocol, items };
-}
-
-export function openAIResponseInputHistory(native: ProviderNativeInput | undefined): OpenAIResponseInput | undefined {
-  if (native?.protocol !== 'openai-responses') return undefined;
-  return { providerId: native.providerId, model: native.model, items: [...native.items] };
 }
