@@ -2,13 +2,11 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { TaskMessage } from '../../contracts/task.ts';
 import { createGate, startModelService } from '../testing/model-service.ts';
 import { openTestStore } from '../testing/test-store.ts';
+import { selectContextCompaction } from './context/compaction-selection.ts';
+import { inspectContextMetrics } from './context/context-metrics.ts';
+import { effectiveContextMessages } from './context/effective-messages.ts';
+import { estimateTextTokens } from './context/token-estimate.ts';
 import { compactTaskContext } from './context-compaction.ts';
-import {
-  effectiveContextMessages,
-  estimateTextTokens,
-  inspectContextMetrics,
-  selectContextCompaction,
-} from './context-management.ts';
 
 function conversation(count: number, content = '土'.repeat(200)): TaskMessage[] {
   return Array.from({ length: count }, (_, index) => ({

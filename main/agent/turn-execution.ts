@@ -3,13 +3,13 @@
 import type { AgentEventSink, PreparedTurn } from '../../contracts/run.ts';
 import type { AttachmentRecord, Task } from '../../contracts/task.ts';
 import { isSelfIdentityQuestion } from '../guards/grounding.ts';
-import { ProviderRequestError, streamDemo, streamStaticAnswer } from '../providers/providers.ts';
+import { ProviderRequestError } from '../providers/providers.ts';
 import type { VeskStore } from '../store/store.ts';
 import type { AgentToolServices } from '../tools/agent-tools.ts';
 import { NO_GUIDANCE, type TurnGuidance } from './admission/turn-preparation.ts';
+import { demoAnswer, giveFixedAnswer, selfIdentityAnswer } from './answer/fixed-answers.ts';
 import type { Run } from './run.ts';
 import { defaultRunBudget, RunBudget } from './run-budget.ts';
-import { selfIdentityAnswer } from './self-identity.ts';
 import { AnswerStream } from './turn/answer-stream.ts';
 import { answerWithFailover } from './turn/provider-failover.ts';
 import { announceRoute, routeTurn } from './turn/provider-route.ts';
@@ -58,11 +58,10 @@ async function answerTurn(turn: Turn): Promise<TurnAnswer> {
   turn.provider = route.ownProvider;
 
   if (isSelfIdentityQuestion(prompt)) {
-    const { text } = await streamStaticAnswer(selfIdentityAnswer(professionalProfile), run);
-    return { text, selfIdentity: true };
+    return { ...(await giveFixedAnswer(run, selfIdentityAnswer(professionalProfile))), selfIdentity: true };
   }
   if (route.localVisionMissing) throw new ProviderRequestError(LOCAL_VISION_MISSING, false);
-  if (route.ranked.length === 0) return streamDemo(prompt, run);
+  if (route.ranked.length === 0) return giveFixedAnswer(run, demoAnswer(prompt));
   if (route.hasBackups) await announceRoute(run, route);
   return answerWithFailover(turn, route);
 }

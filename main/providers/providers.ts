@@ -1,7 +1,6 @@
 export { isRawToolProtocolText, normalizeProviderBaseUrl } from '../../contracts/providers.ts';
 export { generalInstructions, professionalInstructions } from './base-instructions.ts';
 export { nativeToolCapabilityKey, rejectedNativeToolProfiles } from './capabilities/native-tool-support.ts';
-export { demoAnswer, streamDemo, streamStaticAnswer } from './demo-answer.ts';
 export { ProviderRequestError } from './provider-errors.ts';
 export { probeProvider } from './provider-probe.ts';
 export { fetchProviderStream } from './provider-stream.ts';

@@ -1,10 +1,17 @@
-import { isClockOnlyQuestion, systemTimeZone } from '../guards/grounding.ts';
-import { waitForReconnect as pause } from './reconnect-wait.ts';
-import type { ProviderStreamCallbacks } from './stream-types.ts';
+// Answers that need no model.
+
+import { GENERAL_PROFILE } from '../../../contracts/settings.ts';
+import { isClockOnlyQuestion, systemTimeZone } from '../../guards/grounding.ts';
+import type { Run } from '../run.ts';
+import { emitFinalSmoothly } from './answer-delivery.ts';
 
 const MAX_QUOTED_PROMPT_LENGTH = 80;
-const PIECE_LENGTH = 7;
-const PIECE_PAUSE_MS = 12;
+
+export function selfIdentityAnswer(professionalProfile: string): string {
+  return professionalProfile === GENERAL_PROFILE
+    ? '我是 Quillfen，一名通用智能工作助手。我可以处理信息检索、分析推理、文件与代码工作、写作和任务执行；只有在任务明确涉及某个专业领域时，才会采用对应的术语、方法与证据标准。'
+    : '我是 Quillfen，一名专注于农业、土壤、植物营养与施肥、农业地理信息和国土空间研究的专业工作助手。我也能处理试验设计、数据分析、学术写作、科研绘图、PPT、海报和专业报告。';
+}
 
 function clockAnswer(now: Date): string {
   const timeZone = systemTimeZone();
@@ -33,18 +40,7 @@ export function demoAnswer(prompt: string, now = new Date()): string {
   ].join('\n\n');
 }
 
-/** Delivers a fixed text the way a model's answer arrives. An empty text is one empty piece. */
-export async function streamStaticAnswer(
-  answer: string,
-  { signal, onDelta }: ProviderStreamCallbacks,
-): Promise<{ text: string }> {
-  for (let start = 0; start === 0 || start < answer.length; start += PIECE_LENGTH) {
-    await pause(PIECE_PAUSE_MS, signal);
-    onDelta(answer.slice(start, start + PIECE_LENGTH));
-  }
-  return { text: answer };
-}
-
-export function streamDemo(prompt: string, callbacks: ProviderStreamCallbacks): Promise<{ text: string }> {
-  return streamStaticAnswer(demoAnswer(prompt), callbacks);
+export async function giveFixedAnswer(run: Run, text: string): Promise<{ text: string }> {
+  await emitFinalSmoothly(run, text);
+  return { text };
 }
