@@ -3,7 +3,7 @@
 export type { ContinuationInput } from './continuations.ts';
 export { copyJson } from './copy-json.ts';
 export type { StoreData } from './document/store-data.ts';
-export { playbookContextTerms } from './learning/context-terms.ts';
+export { playbookContextTerms, playbookTaskText } from './learning/context-terms.ts';
 export {
   type PlaybookOutcome,
   playbookUtility,

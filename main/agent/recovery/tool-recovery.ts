@@ -3,6 +3,7 @@
 import type { Task, ToolFailureCategory } from '../../../contracts/task.ts';
 import {
   type AgentReliabilityEvent,
+  playbookTaskText,
   type SelectedPlaybookEntry,
   VERIFIED_AGENT_PLAYBOOK_POLICY_VERSION,
   type VeskStore,
@@ -65,11 +66,6 @@ function runtimeOf({ provider }: RecoveryRun) {
   };
 }
 
-export function playbookTaskText({ task, prompt }: Pick<RecoveryRun, 'task' | 'prompt'>): string {
-  const stepTitles = (task.plan?.steps ?? []).map(({ title }) => title);
-  return [task.title, prompt, task.goal?.objective ?? '', ...stepTitles].join('\n');
-}
-
 function applicationEvidence(toolName: string, outcome: CallOutcome): string {
   const subject = `建议的恢复工具 ${toolName}`;
   if (outcome.kind === 'succeeded') return `${subject} 已取得真实成功结果并通过宿主解析。`;
@@ -79,17 +75,16 @@ function applicationEvidence(toolName: string, outcome: CallOutcome): string {
 
 /** Selects the playbook entries that fit the run. Each provider attempt begins anew. */
 export async function beginToolRecovery(store: VeskStore, run: RecoveryRun): Promise<ToolRecovery> {
-  const taskText = playbookTaskText(run);
   const categories = anticipatedPlaybookCategories(run);
   const playbook = store.selectVerifiedAgentPlaybook({
     ...runtimeOf(run),
     categories,
-    taskText,
+    taskText: playbookTaskText(run.task, run.prompt),
     limit: SELECTED_ENTRIES,
   });
   const lessonIds = playbook.map(({ id }) => id);
   await store.recordVerifiedAgentPlaybookSelection(run.task.id, run.runId, lessonIds);
-  return new ToolRecovery(store, run, taskText, playbook);
+  return new ToolRecovery(store, run, playbook);
 }
 
 /** The failures of one provider attempt. */
@@ -101,7 +96,6 @@ export class ToolRecovery {
   constructor(
     private readonly store: VeskStore,
     private readonly run: RecoveryRun,
-    private readonly taskText: string,
     readonly playbook: SelectedPlaybookEntry[],
   ) {}
 
@@ -147,7 +141,7 @@ export class ToolRecovery {
         recoveryTool,
         lesson: verifiedRecoveryLesson(category),
         evidence: `${evidence}\n恢复工具 ${recoveryTool} 已成功返回。`,
-        environment: { ...runtimeOf(this.run), contextText: this.taskText },
+        environment: { ...runtimeOf(this.run), prompt: this.run.prompt },
       });
       await this.recordReliability({ stage: 'recovery', category, outcome: 'recovered' });
       this.pendingVerifiedRecoveries.delete(category);

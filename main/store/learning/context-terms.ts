@@ -1,3 +1,4 @@
+import type { Task } from '../../../contracts/task.ts';
 import { PLAYBOOK_LIMITS } from './playbook-entry.ts';
 
 const TOKEN = /[a-z0-9][a-z0-9._/-]{1,48}|(\p{Script=Han}{2,16})/gu;
@@ -14,4 +15,10 @@ export function playbookContextTerms(text: string): string[] {
     if (terms.size >= PLAYBOOK_LIMITS.contextTerms) break;
   }
   return [...terms];
+}
+
+/** What a run is about, as lessons are chosen and kept by it. */
+export function playbookTaskText({ title, goal, plan }: Pick<Task, 'title' | 'goal' | 'plan'>, prompt = ''): string {
+  const stepTitles = (plan?.steps ?? []).map((step) => step.title);
+  return [title, prompt, goal?.objective ?? '', ...stepTitles].join('\n');
 }

@@ -3,7 +3,7 @@ import type { Task } from '../../../contracts/task.ts';
 import { distinct, isFiniteNumber, trimmedText } from '../../../contracts/values.ts';
 import type { StoreData } from '../document/store-data.ts';
 import { now } from '../stored-values.ts';
-import { playbookContextTerms } from './context-terms.ts';
+import { playbookContextTerms, playbookTaskText } from './context-terms.ts';
 import { fingerprintOf, latestVerified, oneMore, type Recovery, readRecovery, recordTaskLesson } from './lessons.ts';
 import {
   archiveRevision,
@@ -24,7 +24,7 @@ interface LessonEnvironment extends Partial<PlaybookRuntime> {
   platform?: string;
   /** The provider's id and the model, joined by a colon. */
   providerModel?: string;
-  contextText?: string;
+  prompt?: string;
 }
 
 export interface VerifiedLessonInput extends Recovery {
@@ -44,10 +44,9 @@ interface Verification extends PlaybookRuntime {
 function describeVerification(
   task: Task,
   recovery: Recovery,
-  { policyVersion, toolsetFingerprint, platform, providerModel, contextText }: LessonEnvironment,
+  { policyVersion, toolsetFingerprint, platform, providerModel, prompt }: LessonEnvironment,
   processPlatform: string,
 ): Verification {
-  const stepTitles = (task.plan?.steps ?? []).map(({ title }) => title);
   return {
     recovery,
     taskId: task.id,
@@ -58,7 +57,7 @@ function describeVerification(
     toolsetFingerprint: trimmedText(toolsetFingerprint, LENGTHS.toolsetFingerprint) || 'unversioned',
     platform: trimmedText(platform, LENGTHS.platform) || processPlatform,
     providerModel: trimmedText(providerModel, LENGTHS.providerModel) || 'unversioned',
-    contextTerms: playbookContextTerms([task.title, task.goal?.objective, ...stepTitles, contextText].join('\n')),
+    contextTerms: playbookContextTerms(playbookTaskText(task, prompt)),
   };
 }
 
