@@ -7,7 +7,7 @@ import { useShell } from '../../shell/shell-context.ts';
 import type { ToolPanelProps } from '../../shell/surfaces.ts';
 import { pageName, START_SITES } from './addresses.ts';
 import { BrowserToolbar } from './BrowserToolbar.tsx';
-import { NativePage } from './native-page.ts';
+import { BrowserViewPage } from './browser-view.ts';
 import { PageScreen } from './PageScreen.tsx';
 import type { PanelPage, PanelPageState } from './panel-page.ts';
 import { PreviewPage } from './preview-page.ts';
@@ -85,7 +85,11 @@ export function BrowserPanel({ task: { id: taskId }, tab, visible, startPage }: 
   const [page] = useState<PanelPage>(() => {
     const initialUrl = tab?.browserUrl ?? '';
     if (!bridge) return new PreviewPage(initialUrl);
-    return new NativePage(bridge, { taskId: isControlled ? taskId : undefined, initialUrl, onToast: shell.showToast });
+    return new BrowserViewPage(bridge, {
+      taskId: isControlled ? taskId : undefined,
+      initialUrl,
+      onToast: shell.showToast,
+    });
   });
   const state = useSyncExternalStore(page.subscribe, page.getState);
   const { url, view, dialog } = state;

@@ -1,30 +1,30 @@
 import type { ClipboardEvent, KeyboardEvent, Ref } from 'react';
 import type { EditCommand } from '../../../contracts/window.ts';
+import type { BrowserViewInput } from './browser-view-input.ts';
 import { keyInput, meaningOf } from './page-keys.ts';
-import type { RemotePage } from './remote-page.ts';
 
 interface PageKeyboardProps {
   ref: Ref<HTMLTextAreaElement>;
-  remote: RemotePage;
+  input: BrowserViewInput;
   onEdit: (command: EditCommand) => void;
   onReload: () => void;
   onLeave: () => void;
 }
 
 /** A canvas takes no text, so an invisible field over it takes the keys and the input method's words. */
-export function PageKeyboard({ ref, remote, onEdit, onReload, onLeave }: PageKeyboardProps) {
+export function PageKeyboard({ ref, input, onEdit, onReload, onLeave }: PageKeyboardProps) {
   const press = (event: KeyboardEvent) => {
     const meaning = meaningOf(event);
     if (meaning === 'window') return;
     event.preventDefault();
     event.stopPropagation();
-    if (meaning === 'page') remote.send(keyInput(event));
+    if (meaning === 'page') input.send(keyInput(event));
     else if (meaning === 'reload') onReload();
     else if (meaning === 'leave-page') onLeave();
     else onEdit(meaning);
   };
   const commit = (field: HTMLTextAreaElement) => {
-    remote.send(field.value ? { kind: 'text', text: field.value } : { kind: 'composition', text: '' });
+    input.send(field.value ? { kind: 'text', text: field.value } : { kind: 'composition', text: '' });
     field.value = '';
   };
   const byMenu = (command: EditCommand) => (event: ClipboardEvent) => {
@@ -40,8 +40,8 @@ export function PageKeyboard({ ref, remote, onEdit, onReload, onLeave }: PageKey
       spellCheck={false}
       wrap="off"
       onKeyDown={press}
-      onKeyUp={(event) => meaningOf(event) === 'page' && remote.send(keyInput(event))}
-      onCompositionUpdate={({ data }) => remote.send({ kind: 'composition', text: data })}
+      onKeyUp={(event) => meaningOf(event) === 'page' && input.send(keyInput(event))}
+      onCompositionUpdate={({ data }) => input.send({ kind: 'composition', text: data })}
       onCompositionEnd={({ currentTarget }) => commit(currentTarget)}
       onInput={({ currentTarget, nativeEvent }) => nativeEvent.isComposing || commit(currentTarget)}
       onCopy={byMenu('copy')}
@@ -50,7 +50,7 @@ export function PageKeyboard({ ref, remote, onEdit, onReload, onLeave }: PageKey
         // The window would take pasted files for attachments.
         event.preventDefault();
         event.stopPropagation();
-        remote.send({ kind: 'text', text: event.clipboardData.getData('text/plain') });
+        input.send({ kind: 'text', text: event.clipboardData.getData('text/plain') });
       }}
     />
   );

@@ -5,12 +5,12 @@ import type { EditCommand } from '../../../contracts/window.ts';
 import { Menu, type MenuEntry, type Point, placeAt, pointerPosition } from '../../kit/kit.ts';
 import { useShell } from '../../shell/shell-context.ts';
 import { AgentCursor } from './AgentCursor.tsx';
+import { BrowserViewInput } from './browser-view-input.ts';
 import { PageDialogCard } from './PageDialogCard.tsx';
 import { PageKeyboard } from './PageKeyboard.tsx';
 import { modifiersOf } from './page-keys.ts';
 import { pageMenuEntries } from './page-menu.ts';
 import type { PanelPage } from './panel-page.ts';
-import { RemotePage } from './remote-page.ts';
 import { useScreencast } from './use-screencast.ts';
 
 interface PageScreenProps {
@@ -24,7 +24,7 @@ interface PageScreenProps {
 }
 
 /** Keeps the canvas's cursor that of the web page. One question is on its way at a time, about the latest point. */
-function cursorFollower(remote: RemotePage): (canvas: HTMLElement, point: PagePoint) => Promise<void> {
+function cursorFollower(input: BrowserViewInput): (canvas: HTMLElement, point: PagePoint) => Promise<void> {
   let latest: PagePoint | undefined;
   return async (canvas, point) => {
     const isAsking = latest !== undefined;
@@ -32,7 +32,7 @@ function cursorFollower(remote: RemotePage): (canvas: HTMLElement, point: PagePo
     if (isAsking) return;
     for (let asked: PagePoint | undefined; asked !== latest; ) {
       asked = latest;
-      const cursor = (await remote.probe(asked))?.cursor ?? '';
+      const cursor = (await input.probe(asked))?.cursor ?? '';
       canvas.style.cursor = /^[a-z-]+$/.test(cursor) ? cursor : '';
     }
     latest = undefined;
@@ -46,12 +46,12 @@ export function PageScreen({ bridge, page, viewId, isShown, dialog, step, onLeav
   const canvas = useRef<HTMLCanvasElement>(null);
   const keyboard = useRef<HTMLTextAreaElement>(null);
   const viewport = useScreencast(bridge, viewId, isShown, area, canvas);
-  const remote = useMemo(() => new RemotePage(bridge, viewId), [bridge, viewId]);
-  const followCursor = useMemo(() => cursorFollower(remote), [remote]);
+  const input = useMemo(() => new BrowserViewInput(bridge, viewId), [bridge, viewId]);
+  const followCursor = useMemo(() => cursorFollower(input), [input]);
   const [menu, setMenu] = useState<{ entries: MenuEntry[]; at: Point }>();
   const [hasFocus, setHasFocus] = useState(false);
 
-  const edit = (command: EditCommand) => void shell.attempt('无法使用剪贴板', () => remote.edit(command));
+  const edit = (command: EditCommand) => void shell.attempt('无法使用剪贴板', () => input.edit(command));
 
   const sharesOf = ({ currentTarget, clientX, clientY }: MouseEvent) => {
     const { left, top, width, height } = currentTarget.getBoundingClientRect();
@@ -68,23 +68,23 @@ export function PageScreen({ bridge, page, viewId, isShown, dialog, step, onLeav
     const { x, y } = sharesOf(event);
     if (keyboard.current) Object.assign(keyboard.current.style, { left: `${x * 100}%`, top: `${y * 100}%` });
     keyboard.current?.focus({ preventScroll: true });
-    if (event.button === 0) remote.send({ kind: 'press', clickCount: event.detail, ...pointerOf(event) });
+    if (event.button === 0) input.send({ kind: 'press', clickCount: event.detail, ...pointerOf(event) });
   };
   const release = (event: MouseEvent) => {
-    if (event.button === 0) remote.send({ kind: 'release', clickCount: event.detail, ...pointerOf(event) });
+    if (event.button === 0) input.send({ kind: 'release', clickCount: event.detail, ...pointerOf(event) });
   };
   const move = (event: MouseEvent<HTMLElement>) => {
     const pointer = pointerOf(event);
-    remote.send({ kind: 'move', isPressed: event.buttons === 1, ...pointer });
+    input.send({ kind: 'move', isPressed: event.buttons === 1, ...pointer });
     if (event.buttons === 0) void followCursor(event.currentTarget, pointer);
   };
   const scroll = (event: WheelEvent) =>
-    remote.send({ kind: 'wheel', deltaX: event.deltaX, deltaY: event.deltaY, ...pointerOf(event) });
+    input.send({ kind: 'wheel', deltaX: event.deltaX, deltaY: event.deltaY, ...pointerOf(event) });
 
   const openMenu = async (event: MouseEvent) => {
     event.preventDefault();
     const at = pointerPosition(event);
-    const probe = await remote.probe(pointerOf(event), true);
+    const probe = await input.probe(pointerOf(event), true);
     if (!probe) return;
     const entries = pageMenuEntries(probe, {
       edit,
@@ -119,7 +119,7 @@ export function PageScreen({ bridge, page, viewId, isShown, dialog, step, onLeav
         />
         <PageKeyboard
           ref={keyboard}
-          remote={remote}
+          input={input}
           onEdit={edit}
           onReload={() => page.move('reload')}
           onLeave={onLeave}

@@ -4,7 +4,7 @@ import { failureText } from '../../kit/kit.ts';
 import { isSameAddress } from './addresses.ts';
 import { NO_PAGE, PanelPage } from './panel-page.ts';
 
-export interface NativePageOptions {
+export interface BrowserViewOptions {
   /** Given by a panel that shares the page of that task's agent. */
   taskId?: string;
   initialUrl: string;
@@ -14,7 +14,7 @@ export interface NativePageOptions {
 const LOAD_FAILED = '网页加载失败';
 
 /** A page of the main process's web browser. It is taken when it is first needed, so an empty panel starts nothing. */
-export class NativePage extends PanelPage {
+export class BrowserViewPage extends PanelPage {
   private isConnected = false;
   /** Empty once the panel has had a page. */
   private rememberedUrl: string;
@@ -22,7 +22,7 @@ export class NativePage extends PanelPage {
 
   constructor(
     private readonly bridge: DesktopBridge,
-    private readonly options: NativePageOptions,
+    private readonly options: BrowserViewOptions,
   ) {
     super({ ...NO_PAGE, url: options.initialUrl });
     this.rememberedUrl = options.initialUrl;

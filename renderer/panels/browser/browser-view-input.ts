@@ -3,7 +3,7 @@ import type { PageInput, PagePoint, PageProbe } from '../../../contracts/browser
 import type { EditCommand } from '../../../contracts/window.ts';
 
 /** What the user's hands do to a web page. The web browser has a clipboard of its own, so copies cross through here. */
-export class RemotePage {
+export class BrowserViewInput {
   constructor(
     private readonly bridge: DesktopBridge,
     private readonly viewId: number,
