@@ -1,19 +1,19 @@
 import './workspace.css';
 
 import { memo } from 'react';
-import { QuickChatPanel } from '../../shell/quick-chat/QuickChatPanel.tsx';
 import { useFittedSize } from '../../shell/fitted-panes.ts';
 import { SurfaceBoundary } from '../../shell/Surface.tsx';
 import { useShell, useShellState } from '../../shell/shell-context.ts';
 import { selectTabs } from '../../shell/state/selectors.ts';
 import type { WorkspaceTab } from '../../shell/state/shell-state.ts';
 import { InspectorPanel } from '../inspector/InspectorPanel.tsx';
+import { QuickChatPanel } from '../quick-chat/QuickChatPanel.tsx';
 import { PaneHandle } from './PaneHandle.tsx';
 import { workspaceEdge } from './pane-edges.ts';
 import { StartPage } from './StartPage.tsx';
 import { ToolPanel } from './ToolPanel.tsx';
-import { WorkspaceHeader } from './WorkspaceHeader.tsx';
 import { tabTitle } from './views.ts';
+import { WorkspaceHeader } from './WorkspaceHeader.tsx';
 
 interface TabProps {
   tab: WorkspaceTab;

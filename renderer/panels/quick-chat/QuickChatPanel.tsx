@@ -13,9 +13,9 @@ import {
   Spinner,
   TextButton,
 } from '../../kit/kit.ts';
+import { useShell, useShellState } from '../../shell/shell-context.ts';
+import { placeholderTask, selectListedTask } from '../../shell/state/selectors.ts';
 import { useFollowLatest } from '../../task/conversation/follow-latest.ts';
-import { useShell, useShellState } from '../shell-context.ts';
-import { placeholderTask, selectListedTask } from '../state/selectors.ts';
 import { useQuickChat } from './use-quick-chat.ts';
 
 const SHOWN_MESSAGES = 10;

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import type { Task } from '../../../contracts/task.ts';
 import { createTaskRecord, isRunning, useStableCallback } from '../../kit/kit.ts';
-import type { Shell } from '../shell.ts';
-import { useShell, useShellState } from '../shell-context.ts';
-import { findTask, selectShownProject } from '../state/selectors.ts';
+import type { Shell } from '../../shell/shell.ts';
+import { useShell, useShellState } from '../../shell/shell-context.ts';
+import { findTask, selectShownProject } from '../../shell/state/selectors.ts';
 
 const TITLE_LENGTH = 42;
 const DEMO_ANSWER = '快速对话已收到。桌面版会在后台继续执行，并保留为可搜索任务。';
