@@ -57,6 +57,11 @@ export function isTerminalStatus(status: TaskStatus): boolean {
   return (TERMINAL_TASK_STATUSES as readonly TaskStatus[]).includes(status);
 }
 
+/** Whether the last run may be repeated as it was. */
+export function isRetryableStatus(status: TaskStatus): boolean {
+  return isTerminalStatus(status) && status !== 'completed';
+}
+
 /** The one test for a busy task. `runningTaskIds` are the tasks whose runs the run host still holds. */
 export function isTaskBusy(
   task: Pick<Task, 'id' | 'status' | 'activeRunId'>,

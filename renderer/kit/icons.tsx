@@ -48,15 +48,3 @@ const activityStatusIcons: Record<ActivityStatus, ReactElement> = {
 export function activityStatusIcon(status: ActivityStatus): ReactElement {
   return activityStatusIcons[status];
 }
-
-export interface ProviderMarkAsset {
-  mono: string;
-  color?: string;
-}
-
-export function ProviderMarkImage({ asset, colored }: { asset: ProviderMarkAsset; colored?: boolean }) {
-  const color = colored ? asset.color : undefined;
-  return (
-    <img className={classNames('provider-mark-image', !color && 'mono')} src={color ?? asset.mono} alt="" aria-hidden />
-  );
-}

@@ -10,6 +10,7 @@ import {
   formatDuration,
   formatElapsed,
   formatRelativeTime,
+  formatTokenCount,
   parentPath,
   placeBelow,
   rubberBand,
@@ -17,8 +18,6 @@ import {
   shownEntries,
   taskInProject,
 } from './kit.ts';
-import { formatFileSize } from './panel-tables/file-tables.ts';
-import { parseKeyValueLines, parseListText } from './panel-tables/mcp-server-form.ts';
 
 afterEach(() => vi.useRealTimers());
 
@@ -36,7 +35,7 @@ test.each([
 test('figures are worded at their boundaries', () => {
   expect(formatElapsed(new Date(0).toISOString(), 3_605_000)).toBe('1h 0m 5s');
   expect([999, 1500, 12_400, 119_800].map(formatDuration)).toEqual(['999 ms', '1.5 s', '12 s', '2m 0s']);
-  expect([1023, 1025, 10_485_760, 1.5 * 2 ** 30].map(formatFileSize)).toEqual(['1023 B', '2 KB', '10 MB', '1.5 GB']);
+  expect([999, 46_240, 128_000, 1_250_000].map(formatTokenCount)).toEqual(['999', '46.2k', '128k', '1.25M']);
   expect([rubberBand(200, 252), rubberBand(100, 252)]).toEqual([240.56, 234]);
 });
 
@@ -85,12 +84,6 @@ test('schedules are worded in their own zone', () => {
   expect(scheduleSummaryLabel({ type: 'once', runAt, timezone })).toBe('单次 · 3/5 00:05');
   const rrule = 'FREQ=WEEKLY;INTERVAL=2;BYHOUR=9';
   expect(scheduleSummaryLabel({ type: 'rrule', startsAt: runAt, rrule, timezone })).toBe('每 2 周 · 09:00');
-});
-
-test('the texts of a form are parsed', () => {
-  expect(parseListText('a, b\nb,,c')).toEqual(['a', 'b', 'c']);
-  expect(parseKeyValueLines(' NAME=a=b\n\n')).toEqual({ NAME: 'a=b' });
-  expect(() => parseKeyValueLines('=x')).toThrow('“=x”应使用 KEY=VALUE 格式');
 });
 
 test('a menu stays inside the window and has no idle rules', () => {

@@ -2,6 +2,7 @@ import type {
   ApprovalKind,
   ApprovalRequest,
   ArtifactType,
+  AttachmentKind,
   AttachmentRecord,
   RiskLevel,
   TaskArtifact,
@@ -58,9 +59,24 @@ export const artifactTypeLabels: Record<ArtifactType, string> = {
   map: '地理空间成果',
 };
 
-export function artifactTypeLabel(artifact: Pick<TaskArtifact, 'name' | 'type'>): string {
-  return /\.(ris|bib)$/i.test(artifact.name) ? '文献题录' : artifactTypeLabels[artifact.type];
+const fileLabels: [RegExp, string][] = [
+  [/\.(ris|bib)$/i, '文献题录'],
+  [/\.(csv|tsv)$/i, '数据表'],
+];
+
+export function artifactTypeLabel({ name, type }: Pick<TaskArtifact, 'name' | 'type'>): string {
+  return fileLabels.find(([pattern]) => pattern.test(name))?.[1] ?? artifactTypeLabels[type];
 }
+
+export const attachmentKindLabels: Record<AttachmentKind, string> = {
+  document: '文档',
+  spreadsheet: '工作簿',
+  image: '图片',
+  raster: '栅格数据',
+  vector: '矢量数据',
+  data: '数据表',
+  other: '文件',
+};
 
 const vaultPhaseLines: Partial<Record<VaultPhase, string>> = { missing: '同步介质不可用', error: '同步需要处理' };
 

@@ -8,11 +8,11 @@ import {
   IconButton,
   Modal,
   riskLevelLabels,
+  type ShowToast,
   Spinner,
   TextButton,
 } from '../kit/kit.ts';
 import { splitApprovalArguments } from './approval-texts.ts';
-import type { ShowToast } from './request-family.ts';
 import './task.css';
 
 const kindIcons: Partial<Record<ApprovalKind, Icon>> = {
@@ -20,6 +20,9 @@ const kindIcons: Partial<Record<ApprovalKind, Icon>> = {
   'workspace-write': FileTextIcon,
 };
 const riskTones: Record<RiskLevel, string> = { low: 'info', medium: 'caution', high: 'danger', critical: 'danger' };
+
+/** An argument that is not listed shows under its own name. */
+const textNames: Partial<Record<string, string>> = { scriptPreview: '脚本', content: '文件内容' };
 
 interface ApprovalDialogProps {
   task: Task;
@@ -73,7 +76,7 @@ export function ApprovalDialog({ task, approval, onResolved, onClose, onToast }:
         </p>
         {texts.map(({ name, text }) => (
           <figure key={name}>
-            <figcaption>{name}</figcaption>
+            <figcaption>{textNames[name] ?? name}</figcaption>
             <pre className="code">{text}</pre>
           </figure>
         ))}

@@ -8,7 +8,7 @@ import { createTaskRecord } from '../kit/kit.ts';
 import { Composer, type ComposerProps } from './Composer.tsx';
 import { mergeFollowUpOrder } from './composer/follow-up-order.ts';
 import { createFollowUp } from './composer/optimistic-task.ts';
-import { formatTokenCount, smartnessChoice } from './composer/preferences.ts';
+import { smartnessChoice } from './composer/preferences.ts';
 
 beforeEach(() => {
   vi.stubGlobal(
@@ -248,8 +248,4 @@ test.each([
   [9, ['terra'], { effort: 'max', model: 'current' }],
 ])('smartness %d among %j', (level, selectedModels, choice) => {
   expect(smartnessChoice(level, { model: 'current', selectedModels })).toEqual(choice);
-});
-
-test('token counts are shortened', () => {
-  expect([999, 46_240, 128_000, 1_250_000].map(formatTokenCount)).toEqual(['999', '46.2k', '128k', '1.25M']);
 });

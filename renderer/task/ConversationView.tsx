@@ -1,11 +1,11 @@
 import { useDeferredValue, useMemo, useState } from 'react';
 import type { Task } from '../../contracts/task.ts';
-import { AssistantMark, isRunning } from '../kit/kit.ts';
+import { AssistantMark, isRunning, type UserPicture } from '../kit/kit.ts';
 import './conversation/conversation.css';
 import { ConversationOverviewRail } from './conversation/ConversationOverviewRail.tsx';
-import { ConversationTurnBlock, type UserPicture } from './conversation/ConversationTurnBlock.tsx';
-import { useFollowLatest } from './conversation/follow-latest.ts';
+import { ConversationTurnBlock } from './conversation/ConversationTurnBlock.tsx';
 import { TaskRunningContext } from './conversation/ForkButton.tsx';
+import { useFollowLatest } from './conversation/follow-latest.ts';
 import { type TurnActions, useStableActions } from './conversation/turn-actions.ts';
 import { buildTurns, createTurnKeeper } from './conversation/turns.ts';
 import { useUndrawnTurns } from './conversation/use-undrawn-turns.ts';

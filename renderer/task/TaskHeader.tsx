@@ -23,9 +23,9 @@ import {
   type MenuEntry,
   modifierKeyLabel,
   openTaskInNewWindow,
+  type ShowToast,
 } from '../kit/kit.ts';
 import { useMenuButton } from './use-menu-button.ts';
-import type { ShowToast } from './request-family.ts';
 import {
   headerTooltipPlacement,
   WorkspaceViewControls,

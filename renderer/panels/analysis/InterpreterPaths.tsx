@@ -1,7 +1,6 @@
 import { type SubmitEvent, useState } from 'react';
-import { isMacPlatform, platformName, Spinner, TextButton } from '../../kit/kit.ts';
+import { isMacPlatform, platformName, Spinner, TextButton, useRequests } from '../../kit/kit.ts';
 import { useShell } from '../../shell/shell-context.ts';
-import { useRequestFamily } from '../../task/request-family.ts';
 import { FieldLine, SettingGroup } from '../pieces/pieces.ts';
 import { useSaveSettings } from '../settings/use-save-settings.ts';
 
@@ -30,7 +29,7 @@ interface InterpreterPathsProps {
 export function InterpreterPaths({ onSaved, ...stored }: InterpreterPathsProps) {
   const shell = useShell();
   const saveSettings = useSaveSettings();
-  const { isBusy, send } = useRequestFamily(shell.showToast);
+  const { isBusy, send } = useRequests(shell.showToast);
   const [draft, setDraft] = useState({ base: stored, typed: stored });
   if (FIELDS.some(({ setting }) => draft.base[setting] !== stored[setting])) setDraft({ base: stored, typed: stored });
 

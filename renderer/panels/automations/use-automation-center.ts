@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { type AutomationRecord, isUnreadRun, manualLaunchError } from '../../../contracts/automations.ts';
 import type { DesktopBridge } from '../../../contracts/bridge.ts';
+import { useRequests } from '../../kit/kit.ts';
 import { useShell, useShellState } from '../../shell/shell-context.ts';
 import { selectActiveTasks } from '../../shell/state/selectors.ts';
 import { type AutomationDraft, automationDraftFromRecord, automationInput, newProject } from './automation-draft.ts';
@@ -25,7 +26,10 @@ export function useAutomationCenter(createForTaskId: string | undefined) {
   const [edited, setEdited] = useState<AutomationDraft | undefined>(() =>
     createForTaskId ? { ...draftOf(), destination: 'existing-task', taskId: createForTaskId } : undefined,
   );
-  const [busy, setBusy] = useState<Action>();
+  const {
+    busyKeys: [busy],
+    run,
+  } = useRequests<Action>(shell.showToast);
 
   const find = (id: string | undefined) => records.find((record) => record.id === id);
   // The agent may delete what is selected or being edited.
@@ -43,9 +47,7 @@ export function useAutomationCenter(createForTaskId: string | undefined) {
   const perform = async (action: Action, work: (bridge: DesktopBridge) => Promise<string>) => {
     const bridge = window.quillfen;
     if (!bridge || busy) return;
-    setBusy(action);
-    await shell.attempt(failureFallbacks[action], async () => shell.showToast(await work(bridge)));
-    setBusy(undefined);
+    await run(failureFallbacks[action], async () => shell.showToast(await work(bridge)), action);
   };
 
   return {

@@ -1,6 +1,5 @@
 import type { PageProbe } from '../../../contracts/browser.ts';
-import type { MenuEntry } from '../../kit/kit.ts';
-import { type ContextActions, contextMenuEntries } from '../../shell/context-menu/context-entries.ts';
+import { type ContextActions, contextMenuEntries, type MenuEntry } from '../../kit/kit.ts';
 import { isWebAddress } from './addresses.ts';
 
 interface PageMenuActions extends ContextActions {

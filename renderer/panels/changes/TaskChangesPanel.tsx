@@ -3,9 +3,8 @@ import './changes.css';
 import { ArrowCounterClockwiseIcon, GitDiffIcon } from '@phosphor-icons/react';
 import { useState } from 'react';
 import { type FileChange, MAX_REVIEWED_CHANGES, type Task } from '../../../contracts/task.ts';
-import { EmptyState, TextButton } from '../../kit/kit.ts';
+import { EmptyState, TextButton, useRequests } from '../../kit/kit.ts';
 import { useShell } from '../../shell/shell-context.ts';
-import { useRequestFamily } from '../../task/request-family.ts';
 import { ConfirmDialog, useWorkspacePaths } from '../pieces/pieces.ts';
 import { ChangeEntry } from './ChangeEntry.tsx';
 import { isPending, isRevertible, reviewInGroups, reviewRequests } from './change-review.ts';
@@ -21,7 +20,7 @@ const idsOf = (changes: FileChange[]) => changes.map(({ id }) => id);
 export function TaskChangesPanel({ task }: { task: Task }) {
   const shell = useShell();
   const paths = useWorkspacePaths(task.id);
-  const { isBusy, send } = useRequestFamily(shell.showToast);
+  const { isBusy, send } = useRequests(shell.showToast);
   const [expandedId, setExpandedId] = useState<string>();
   const [idsToRevert, setIdsToRevert] = useState<string[]>();
 

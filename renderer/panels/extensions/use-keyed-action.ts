@@ -1,18 +1,13 @@
-import { useState } from 'react';
 import type { DesktopBridge } from '../../../contracts/bridge.ts';
 import type { McpServerSummary } from '../../../contracts/extensions.ts';
-import { useAction } from '../pieces/pieces.ts';
+import { useRequests } from '../../kit/kit.ts';
 
 /** Requests whose failure is shown in place, each under the key of what it works on. Without main they do nothing. */
 export function useKeyedAction() {
-  const { error, run, clearError } = useAction();
-  const [busyKeys, setBusyKeys] = useState<string[]>([]);
-
+  const { busyKeys, error, clearError, run } = useRequests();
   const act = (key: string, fallback: string, work: (bridge: DesktopBridge) => Promise<void>): void => {
     const bridge = window.quillfen;
-    if (!bridge) return;
-    setBusyKeys((keys) => [...keys, key]);
-    void run(fallback, () => work(bridge).finally(() => setBusyKeys((keys) => keys.filter((busy) => busy !== key))));
+    if (bridge) void run(fallback, () => work(bridge), key);
   };
   return { busyKeys, error, act, clearError };
 }

@@ -1,7 +1,6 @@
 import { CaretRightIcon, FileIcon, FolderIcon, FolderOpenIcon } from '@phosphor-icons/react';
 import { MAX_LISTED_ENTRIES, type WorkspaceEntry, type WorkspaceSearchHit } from '../../../contracts/workspace.ts';
-import { classNames, EmptyState, fileManagerLabel, Spinner } from '../../kit/kit.ts';
-import { formatFileSize } from '../../kit/panel-tables/file-tables.ts';
+import { classNames, EmptyState, fileManagerLabel, formatFileSize, Spinner } from '../../kit/kit.ts';
 import { Notice } from '../pieces/pieces.ts';
 import { extensionLabel } from '../previews/preview-text.ts';
 

@@ -10,15 +10,13 @@ import {
 } from '@phosphor-icons/react';
 import { memo } from 'react';
 import type { WorkspacePreview } from '../../../contracts/workspace.ts';
-import { baseName, fileManagerLabel, IconButton, TextButton } from '../../kit/kit.ts';
-import { formatFileSize } from '../../kit/panel-tables/file-tables.ts';
+import { baseName, fileManagerLabel, formatFileSize, IconButton, TextButton } from '../../kit/kit.ts';
 import { useShellState } from '../../shell/shell-context.ts';
 import type { WorkspaceTab } from '../../shell/state/shell-state.ts';
 import type { ToolPanelProps } from '../../shell/surfaces.ts';
-import { SearchField, useWorkspacePaths } from '../pieces/pieces.ts';
+import { SearchField, TabStrip, useWorkspacePaths } from '../pieces/pieces.ts';
 import { FilePreview } from '../previews/FilePreview.tsx';
 import { extensionLabel } from '../previews/preview-text.ts';
-import { TabStrip } from '../workspace/TabStrip.tsx';
 import { Breadcrumbs } from './Breadcrumbs.tsx';
 import { FolderRows, type Openable, SearchRows } from './FileRows.tsx';
 import { useFileSearch } from './use-file-search.ts';
@@ -101,14 +99,21 @@ function FileList({
   );
 }
 
-function PreviewPane({ taskId, preview, onBack }: { taskId: string; preview: WorkspacePreview; onBack: () => void }) {
+interface PreviewPaneProps {
+  taskId: string;
+  preview: WorkspacePreview;
+  onBack: () => void;
+  onRefresh: () => void;
+}
+
+function PreviewPane({ taskId, preview, onBack, onRefresh }: PreviewPaneProps) {
   const paths = useWorkspacePaths(taskId);
   const reveal = () => paths.reveal(preview.path, revealing);
   const kind = (preview.kind === 'text' && preview.language) || extensionLabel(preview) || '文件';
   return (
     <section className="preview-pane" aria-label="文件预览">
       <header className="file-heading">
-        <IconButton className="back-to-list" label="返回文件列表" onClick={onBack}>
+        <IconButton className="without-list" label="返回文件列表" onClick={onBack}>
           <ArrowLeftIcon />
         </IconButton>
         <p>
@@ -119,6 +124,9 @@ function PreviewPane({ taskId, preview, onBack }: { taskId: string; preview: Wor
             {kind} · {formatFileSize(preview.size)}
           </small>
         </p>
+        <IconButton className="without-list" label="刷新文件" onClick={onRefresh}>
+          <ArrowsClockwiseIcon />
+        </IconButton>
         <IconButton label={`在${fileManagerLabel}中定位`} onClick={reveal}>
           <FolderOpenIcon />
         </IconButton>
@@ -161,7 +169,14 @@ const Browser = memo(({ tab, runId, ...place }: Place & { tab?: WorkspaceTab; ru
       )}
       <div className="file-browser">
         <FileList {...place} openFiles={openFiles} />
-        {active && <PreviewPane taskId={place.taskId} preview={active} onBack={() => activate('')} />}
+        {active && (
+          <PreviewPane
+            taskId={place.taskId}
+            preview={active}
+            onBack={() => activate('')}
+            onRefresh={openFiles.readAgain}
+          />
+        )}
       </div>
     </>
   );

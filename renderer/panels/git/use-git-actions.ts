@@ -2,9 +2,8 @@ import { useState } from 'react';
 import { MAX_ACTION_FILES } from '../../../contracts/git.ts';
 import type { Task } from '../../../contracts/task.ts';
 import { distinct } from '../../../contracts/values.ts';
-import { failureText } from '../../kit/kit.ts';
+import { failureText, useRequests } from '../../kit/kit.ts';
 import { useShell } from '../../shell/shell-context.ts';
-import { useRequestFamily } from '../../task/request-family.ts';
 import { inSlices } from '../pieces/pieces.ts';
 import { gitRequests } from './git-requests.ts';
 import type { GitInspection } from './use-git-snapshot.ts';
@@ -23,7 +22,7 @@ type OpenDialog = { kind: 'commit' | 'push' } | { kind: 'discard'; paths: string
 /** One action at a time. A dialog closes when its action has succeeded, and stays after a failure. */
 export function useGitActions({ id: taskId }: Task, inspection: GitInspection) {
   const shell = useShell();
-  const { isBusy, send } = useRequestFamily(shell.showToast);
+  const { isBusy, send } = useRequests(shell.showToast);
   const [lastAction, setLastAction] = useState<GitAction>();
   const [dialog, setDialog] = useState<OpenDialog>();
   const [message, setMessage] = useState('');

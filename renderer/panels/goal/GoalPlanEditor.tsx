@@ -5,10 +5,10 @@ import { useState } from 'react';
 import { IconButton, TextButton } from '../../kit/kit.ts';
 import { useShell, useShellState } from '../../shell/shell-context.ts';
 import { selectListedTask } from '../../shell/state/selectors.ts';
-import { ProjectInstructionsTab } from '../extensions/ProjectInstructionsTab.tsx';
-import { useProjectInstructions } from '../extensions/use-project-instructions.ts';
 import { Tabs, useEscape } from '../pieces/pieces.ts';
 import { GoalPlanForm } from './GoalPlanForm.tsx';
+import { ProjectInstructionsTab } from './ProjectInstructionsTab.tsx';
+import { useProjectInstructions } from './use-project-instructions.ts';
 
 type EditorTab = 'plan' | 'instructions';
 

@@ -1,9 +1,8 @@
 import { PlusIcon } from '@phosphor-icons/react';
 import { useState } from 'react';
 import type { Task, TaskControlInput } from '../../../contracts/task.ts';
-import { isRunning, Spinner, TextButton } from '../../kit/kit.ts';
+import { isRunning, Spinner, TextButton, useRequests } from '../../kit/kit.ts';
 import { useShell } from '../../shell/shell-context.ts';
-import { useRequestFamily } from '../../task/request-family.ts';
 import { Notice, Select, SettingGroup, useLatestRequest } from '../pieces/pieces.ts';
 import { GoalProgress } from './GoalProgress.tsx';
 import {
@@ -23,7 +22,7 @@ const MAX_EXPLANATION_CHARACTERS = 2_000;
 
 export function GoalPlanForm({ task, onClose }: { task: Task; onClose: () => void }) {
   const shell = useShell();
-  const { isBusy, send } = useRequestFamily(shell.showToast);
+  const { isBusy, send } = useRequests(shell.showToast);
   const beginRequest = useLatestRequest();
   const [isClearArmed, setClearArmed] = useState(false);
   // Until the first edit the form shows the task's own record, which a run may be changing.

@@ -2,8 +2,7 @@ import './ocr.css';
 
 import { FileTextIcon } from '@phosphor-icons/react';
 import type { OcrLanguageData, OcrRuntimeSnapshot, WorkspaceEntry } from '../../../contracts/workspace.ts';
-import { formatRelativeTime } from '../../kit/kit.ts';
-import { formatFileSize } from '../../kit/panel-tables/file-tables.ts';
+import { formatFileSize, formatRelativeTime } from '../../kit/kit.ts';
 import type { ToolPanelProps } from '../../shell/surfaces.ts';
 import { SettingGroup, useWorkspacePaths } from '../pieces/pieces.ts';
 import { Caveat, ResultGroup, RuntimeCard, RuntimeCheck, StateIcon, useRuntimeCheck } from '../pieces/RuntimeCheck.tsx';

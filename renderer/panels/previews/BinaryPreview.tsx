@@ -1,8 +1,8 @@
 import { FileIcon, GlobeHemisphereEastIcon } from '@phosphor-icons/react';
 import type { BinaryPreview as BinaryFile } from '../../../contracts/workspace.ts';
-import { EmptyState, fileManagerLabel, TextButton } from '../../kit/kit.ts';
-import { formatFileSize, gisFileExtensions } from '../../kit/panel-tables/file-tables.ts';
+import { EmptyState, fileManagerLabel, formatFileSize, TextButton } from '../../kit/kit.ts';
 import { Facts, formatDateTime } from '../pieces/pieces.ts';
+import { gisFileExtensions } from './file-tables.ts';
 import { extensionLabel } from './preview-text.ts';
 
 const spatialData = {

@@ -1,8 +1,9 @@
 import { FileDocIcon, FilePdfIcon, FilePptIcon, FileXlsIcon, type Icon } from '@phosphor-icons/react';
 import { useState } from 'react';
 import type { DocumentFacts, DocumentFormat, TextPreview } from '../../../contracts/workspace.ts';
-import { documentFormatLabels, documentMetricCount, formatFileSize } from '../../kit/panel-tables/file-tables.ts';
+import { formatFileSize } from '../../kit/kit.ts';
 import { Counts, Facts, Notice, Tabs } from '../pieces/pieces.ts';
+import { documentFormatLabels, documentMetricCount } from './file-tables.ts';
 import { MarkdownDocument } from './markdown/MarkdownDocument.tsx';
 import { MAX_PREVIEW_CHARACTERS } from './preview-text.ts';
 import { metricLabel, structureRows } from './structure-rows.ts';

@@ -7,8 +7,7 @@ import {
 import { type CSSProperties, useCallback, useState } from 'react';
 import { clamp } from '../../../contracts/values.ts';
 import type { ImagePreview } from '../../../contracts/workspace.ts';
-import { IconButton, type Size, TextButton } from '../../kit/kit.ts';
-import { formatFileSize } from '../../kit/panel-tables/file-tables.ts';
+import { formatFileSize, IconButton, type Size, TextButton } from '../../kit/kit.ts';
 import { Notice } from '../pieces/pieces.ts';
 import { extensionLabel } from './preview-text.ts';
 

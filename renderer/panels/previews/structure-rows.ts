@@ -1,5 +1,5 @@
 import { asRecord, asText } from '../../../contracts/values.ts';
-import { documentMetricLabels } from '../../kit/panel-tables/file-tables.ts';
+import { documentMetricLabels } from './file-tables.ts';
 
 const UNLISTED_KEYS = new Set(['extractedRange', 'metadata', 'slideSize']);
 const NAMED_ITEMS = 8;

@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import type { ReferenceExport, ReferenceFormat, ResearchRecord } from '../../../contracts/research.ts';
+import { useRequests } from '../../kit/kit.ts';
 import { useShell } from '../../shell/shell-context.ts';
-import { useRequestFamily } from '../../task/request-family.ts';
 
 export function useReferenceExport(taskId: string) {
   const shell = useShell();
-  const { isBusy, send } = useRequestFamily(shell.showToast);
+  const { isBusy, send } = useRequests(shell.showToast);
   const [lastExport, setLastExport] = useState<ReferenceExport>();
 
   const exportReferences = (records: ResearchRecord[], format: ReferenceFormat) =>

@@ -1,9 +1,9 @@
 import { PowerIcon } from '@phosphor-icons/react';
 import { useState } from 'react';
 import type { WindowCloseBehavior } from '../../../contracts/settings.ts';
-import { isMacPlatform, Spinner, TextButton } from '../../kit/kit.ts';
+import { isMacPlatform, Spinner, TextButton, useRequests } from '../../kit/kit.ts';
 import { useShellState } from '../../shell/shell-context.ts';
-import { ChoiceGroup, Notice, SettingGroup, useAction } from '../pieces/pieces.ts';
+import { ChoiceGroup, Notice, SettingGroup } from '../pieces/pieces.ts';
 import { useSaveSettings } from './use-save-settings.ts';
 
 const closeBehaviors = [
@@ -15,7 +15,7 @@ export function GeneralSettings() {
   const saveSettings = useSaveSettings();
   const stored = useShellState((state) => state.settings.windowCloseBehavior);
   const [chosen, setChosen] = useState(stored);
-  const { busy, error, run } = useAction();
+  const { isBusy, error, run } = useRequests();
 
   const saveCloseBehavior = (windowCloseBehavior: WindowCloseBehavior) => {
     setChosen(windowCloseBehavior);
@@ -28,13 +28,13 @@ export function GeneralSettings() {
       <SettingGroup
         title="关闭按钮行为"
         hint={`点击窗口${isMacPlatform ? '左上角' : '右上角'}的关闭按钮时执行以下操作。设置会立即保存。`}
-        action={busy && <Spinner />}
+        action={isBusy && <Spinner />}
       >
         <ChoiceGroup
           label="关闭按钮行为"
           choices={closeBehaviors}
-          value={busy ? chosen : stored}
-          disabled={busy}
+          value={isBusy ? chosen : stored}
+          disabled={isBusy}
           onChange={saveCloseBehavior}
         />
         <p className="hint settings-note">

@@ -7,9 +7,10 @@ import {
   isComposing,
   shortcutBindings,
   TextButton,
+  useRequests,
 } from '../../kit/kit.ts';
 import { useShellState } from '../../shell/shell-context.ts';
-import { Notice, SearchField, useAction } from '../pieces/pieces.ts';
+import { Notice, SearchField } from '../pieces/pieces.ts';
 import { matchesSettingsSearch } from './settings-search.ts';
 import { useSaveSettings } from './use-save-settings.ts';
 
@@ -24,7 +25,7 @@ export function ShortcutSettings() {
   const overrides = useShellState((state) => state.settings.shortcutOverrides);
   const [search, setSearch] = useState('');
   const [recordingId, setRecordingId] = useState<ShortcutCommandId>();
-  const { busy, error, run, clearError } = useAction();
+  const { isBusy, error, run, clearError } = useRequests();
 
   const save = (shortcutOverrides: ShortcutOverrides) =>
     void run('快捷键保存失败', async () => {
@@ -73,7 +74,7 @@ export function ShortcutSettings() {
     <div className="shortcut-settings" onKeyDownCapture={recordKey} onBlur={endRecordingOutside}>
       <div className="add">
         <SearchField label="搜索命令，或直接按下快捷键" value={search} onChange={setSearch} onKeyDown={searchByKey} />
-        <TextButton className="large" disabled={busy || overridden === 0} onClick={() => save({})}>
+        <TextButton className="large" disabled={isBusy || overridden === 0} onClick={() => save({})}>
           全部重置
         </TextButton>
       </div>
@@ -100,12 +101,12 @@ export function ShortcutSettings() {
               ))}
               {keys.length === 0 && <span className="aside">已禁用</span>}
             </span>
-            <TextButton className="record" disabled={busy} onClick={() => toggleRecording(id)}>
+            <TextButton className="record" disabled={isBusy} onClick={() => toggleRecording(id)}>
               {id === recordingId ? '请按键…' : '录入'}
             </TextButton>
             <TextButton
               className="quiet"
-              disabled={busy}
+              disabled={isBusy}
               onClick={() => (id in overrides ? reset(id) : save({ ...overrides, [id]: [] }))}
             >
               {id in overrides ? '重置' : '禁用'}

@@ -1,7 +1,7 @@
 import { createContext, useEffect, useState } from 'react';
 import type { DesktopBridge } from '../../../contracts/bridge.ts';
 import type { UpdateSnapshot } from '../../../contracts/updates.ts';
-import { failureText } from '../../kit/kit.ts';
+import { useRequests } from '../../kit/kit.ts';
 import { useLoaded } from '../pieces/pieces.ts';
 
 export type UpdateAction = 'check' | 'download' | 'install';
@@ -39,7 +39,6 @@ const updateRequests: Record<UpdateAction, (bridge: DesktopBridge) => Promise<Up
 /** Follows what the main process pushes from the start, and asks only if `isShown` finds nothing there. */
 export function useUpdates(isShown: boolean): Updates {
   const [reported, setReported] = useState<UpdateSnapshot>();
-  const [isActing, setActing] = useState(false);
   const [wasShown, setWasShown] = useState(false);
   if (isShown && !wasShown) setWasShown(true);
   useEffect(() => window.quillfen?.onUpdateEvent(setReported), []);
@@ -53,18 +52,17 @@ export function useUpdates(isShown: boolean): Updates {
     ? { ...previewSnapshot, phase: 'error', message: '无法读取更新状态。', error }
     : value;
 
+  const { isBusy, run } = useRequests((error) => {
+    const failed = { phase: 'error', message: '更新操作未完成。', error } as const;
+    setReported((last = read) => last && { ...last, ...failed });
+  });
   const runUpdateAction = async (action: UpdateAction) => {
-    if (!window.quillfen) return;
-    setActing(true);
-    try {
-      const answer = await updateRequests[action](window.quillfen);
+    const bridge = window.quillfen;
+    if (!bridge) return;
+    await run('未知错误', async () => {
+      const answer = await updateRequests[action](bridge);
       if (answer !== true) setReported(answer);
-    } catch (failure) {
-      const failed = { phase: 'error', message: '更新操作未完成。', error: failureText(failure, '未知错误') } as const;
-      setReported((last = read) => last && { ...last, ...failed });
-    } finally {
-      setActing(false);
-    }
+    });
   };
-  return { snapshot: reported ?? read, busy: loading || isActing, runUpdateAction };
+  return { snapshot: reported ?? read, busy: loading || isBusy, runUpdateAction };
 }

@@ -3,9 +3,8 @@ import './vault.css';
 
 import { ArrowLeftIcon, UserCircleIcon } from '@phosphor-icons/react';
 import { useEffect, useRef, useState } from 'react';
-import { isComposing, useLayerFocus, vaultStatusLine } from '../../kit/kit.ts';
+import { Avatar, isComposing, useLayerFocus, vaultStatusLine } from '../../kit/kit.ts';
 import { useShell, useShellState } from '../../shell/shell-context.ts';
-import { Avatar } from '../../shell/sidebar/AccountPopover.tsx';
 import { useVaultActions } from './use-vault-actions.ts';
 import { VaultAccount } from './VaultAccount.tsx';
 import { VaultOnboarding } from './VaultOnboarding.tsx';
@@ -69,7 +68,7 @@ export function LocalAccountPage() {
           </p>
         </section>
         <footer className="vault-fact">
-          <Avatar />
+          <Avatar identity={vault.identity} />
           <span>
             <span className="clip">{vault.identity?.displayName ?? '尚未创建本地身份'}</span>
             <span className="hint clip">{vaultStatusLine(vault)}</span>

@@ -2,6 +2,7 @@ import { CheckIcon, CloudIcon, CopyIcon, DesktopIcon, KeyIcon } from '@phosphor-
 import { type SyntheticEvent, useState } from 'react';
 import { type LocalIdentity, MAX_DISPLAY_NAME_LENGTH, type VaultState } from '../../../contracts/vault.ts';
 import {
+  Avatar,
   classNames,
   IconButton,
   Spinner,
@@ -11,7 +12,6 @@ import {
   vaultSyncSummary,
 } from '../../kit/kit.ts';
 import { useShell } from '../../shell/shell-context.ts';
-import { Avatar } from '../../shell/sidebar/AccountPopover.tsx';
 import { Notice, SettingGroup } from '../pieces/pieces.ts';
 import { SyncSelection } from './SyncSelection.tsx';
 import type { VaultActions } from './use-vault-actions.ts';
@@ -49,7 +49,7 @@ function Overview({ vault, identity, actions }: SectionProps & { identity: Local
   return (
     <section className="setting-group vault-overview">
       <IconButton label="更换本地身份头像" tooltip="更换头像" disabled={isBusy} onClick={actions.chooseAvatar}>
-        <Avatar />
+        <Avatar identity={identity} />
         {actions.busy === 'avatar' && <Spinner />}
       </IconButton>
       <form onSubmit={rename}>

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { DesktopBridge } from '../../../contracts/bridge.ts';
 import type { VaultState } from '../../../contracts/vault.ts';
-import { failureText } from '../../kit/kit.ts';
+import { useRequests } from '../../kit/kit.ts';
 import { useShell } from '../../shell/shell-context.ts';
 
 /** Long enough to see the toast. */
@@ -12,22 +12,15 @@ type Action = 'avatar' | 'identity' | 'local' | 'folder' | 'open' | 'sync' | 're
 /** The page's requests, one at a time, with the one error line that they share. */
 export function useVaultActions() {
   const shell = useShell();
-  const [busy, setBusy] = useState<Action>();
-  const [error, setError] = useState('');
+  const requests = useRequests<Action>();
+  const { error, setError } = requests;
   // A secret: it lives in this page's memory and nowhere else.
   const [recoveryKey, setRecoveryKey] = useState('');
 
   const run = async (action: Action, work: (bridge: DesktopBridge) => Promise<unknown>, fallback = '操作失败') => {
-    if (!window.quillfen) return setError('该功能需要桌面版。');
-    setBusy(action);
-    setError('');
-    try {
-      await work(window.quillfen);
-    } catch (failure) {
-      setError(failureText(failure, fallback));
-    } finally {
-      setBusy(undefined);
-    }
+    const bridge = window.quillfen;
+    if (bridge) await requests.run(fallback, () => work(bridge), action);
+    else setError('该功能需要桌面版。');
   };
 
   /** No state means that the user cancelled a dialog. */
@@ -53,7 +46,7 @@ export function useVaultActions() {
     });
 
   return {
-    busy,
+    busy: requests.busyKeys.at(-1),
     error,
     setError,
     recoveryKey,

@@ -1,3 +1,4 @@
+import { type StripTab, TabStrip } from '../pieces/pieces.ts';
 import './workspace.css';
 
 import { PlusIcon, XIcon } from '@phosphor-icons/react';
@@ -10,7 +11,6 @@ import type { ToolView } from '../../shell/state/shell-state.ts';
 import { PaneHandle } from './PaneHandle.tsx';
 import { drawerEdge } from './pane-edges.ts';
 import { ToolPanel } from './ToolPanel.tsx';
-import { type StripTab, TabStrip } from './TabStrip.tsx';
 import { ViewIcon } from './ViewIcon.tsx';
 import { workspaceViews } from './views.ts';
 

@@ -20,7 +20,7 @@ import {
 import { useShell, useShellState } from '../../shell/shell-context.ts';
 import { selectTabs } from '../../shell/state/selectors.ts';
 import type { TaskTabs, ToolView } from '../../shell/state/shell-state.ts';
-import { TabStrip } from './TabStrip.tsx';
+import { TabStrip } from '../pieces/pieces.ts';
 import { ViewIcon } from './ViewIcon.tsx';
 import { tabTitle } from './views.ts';
 

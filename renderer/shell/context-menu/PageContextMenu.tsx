@@ -1,9 +1,16 @@
 import { useEffect, useState } from 'react';
 import type { EditCommand } from '../../../contracts/window.ts';
-import { Menu, type MenuEntry, type Point, placeAt, pointerPosition } from '../../kit/kit.ts';
+import {
+  type ContextTarget,
+  contextMenuEntries,
+  Menu,
+  type MenuEntry,
+  type Point,
+  placeAt,
+  pointerPosition,
+} from '../../kit/kit.ts';
 import type { Shell } from '../shell.ts';
 import { useShell } from '../shell-context.ts';
-import { type ContextTarget, contextMenuEntries } from './context-entries.ts';
 import { copyFormulas, extractWordRichSelection, readSelectedText } from './rich-copy.ts';
 
 /** A password's selection is never offered for copying. */

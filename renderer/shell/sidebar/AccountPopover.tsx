@@ -10,8 +10,8 @@ import {
 import { useState } from 'react';
 import type { VaultState } from '../../../contracts/vault.ts';
 import {
+  Avatar,
   classNames,
-  failureText,
   IconButton,
   MenuItem,
   measureBox,
@@ -19,6 +19,7 @@ import {
   placeBelow,
   Spinner,
   secureStorageLabel,
+  useRequests,
   vaultPhaseTones,
   vaultStatusLine,
   vaultSyncSummary,
@@ -28,15 +29,6 @@ import { SidebarMenu } from './SidebarMenu.tsx';
 
 const POPOVER_WIDTH_PX = 288;
 
-export function Avatar() {
-  const identity = useShellState((state) => state.vault.identity);
-  return (
-    <span className="avatar">
-      {identity?.avatarDataUrl ? <img src={identity.avatarDataUrl} alt="" /> : identity?.initials || 'Q'}
-    </span>
-  );
-}
-
 function protectionNote({ medium, encrypted }: VaultState): string {
   if (!encrypted) return '本地模式 · 数据不会发送到 Quillfen 服务器';
   return medium === 'folder' ? '端到端加密 · 仅你的设备可解密' : `本机密钥受${secureStorageLabel}保护`;
@@ -45,23 +37,21 @@ function protectionNote({ medium, encrypted }: VaultState): string {
 /** Belongs to the popover, which is placed anew only when it renders itself: a long error makes it taller. */
 function useSyncNow(vault: VaultState, openAccount: () => void) {
   const shell = useShell();
-  const [syncing, setSyncing] = useState(false);
-  const [error, setError] = useState('');
+  const { isBusy: syncing, error, run } = useRequests();
 
-  const syncNow = async () => {
+  const syncNow = () => {
     const bridge = window.quillfen;
     if (!bridge || !vault.identity || vault.medium !== 'folder') return openAccount();
-    setSyncing(true);
-    setError('');
-    try {
-      shell.replaceVaultState(await bridge.syncLocalVault());
-    } catch (failure) {
-      setError(failureText(failure, '同步失败'));
-      await bridge.getLocalVault().then(shell.replaceVaultState, () => {
-        // The failure of the sync is what the user needs to see.
-      });
-    }
-    setSyncing(false);
+    void run('同步失败', async () => {
+      try {
+        shell.replaceVaultState(await bridge.syncLocalVault());
+      } catch (failure) {
+        await bridge.getLocalVault().then(shell.replaceVaultState, () => {
+          // The failure of the sync is what the user needs to see.
+        });
+        throw failure;
+      }
+    });
   };
   return { syncing, error, syncNow };
 }
@@ -102,7 +92,7 @@ export function AccountPopover(layer: Pick<PopoverProps, 'place' | 'opener' | 'o
   return (
     <SidebarMenu className="account-popover" label="账户" width={POPOVER_WIDTH_PX} {...layer}>
       <header>
-        <Avatar />
+        <Avatar identity={identity} />
         <p>
           <strong className="clip">{identity?.displayName ?? 'Quillfen 本地身份'}</strong>
           <small className="clip">{identity ? `${device.name} · 无需登录` : '创建后可启用端到端加密同步'}</small>
@@ -137,7 +127,7 @@ export function AccountRow() {
         aria-expanded={Boolean(opener)}
         onClick={(event) => setOpener(opener ? undefined : event.currentTarget)}
       >
-        <Avatar />
+        <Avatar identity={vault.identity} />
         <span className="label">
           {vault.identity?.displayName ?? '创建本地身份'}
           <small>{vaultStatusLine(vault)}</small>

@@ -15,12 +15,12 @@ import {
   SlidersHorizontalIcon,
 } from '@phosphor-icons/react';
 import { type MouseEvent, useState } from 'react';
-import { IconButton, type MenuEntry, measureBox, placeBeside } from '../../kit/kit.ts';
+import { Avatar, IconButton, type MenuEntry, measureBox, placeBeside } from '../../kit/kit.ts';
 import type { Shell } from '../shell.ts';
 import { useShell, useShellState } from '../shell-context.ts';
 import { selectShownTaskId } from '../state/selectors.ts';
 import type { FullPage } from '../state/shell-state.ts';
-import { AccountPopover, Avatar } from './AccountPopover.tsx';
+import { AccountPopover } from './AccountPopover.tsx';
 import { SidebarMenu } from './SidebarMenu.tsx';
 
 const railPages: { page: FullPage; label: string; Sign: Icon; open: (shell: Shell) => void }[] = [
@@ -99,7 +99,7 @@ export function AppRail({ onHome }: { onHome: () => void }) {
         </IconButton>
       ))}
       <IconButton {...opening('账户')}>
-        <Avatar />
+        <Avatar identity={useShellState((state) => state.vault.identity)} />
       </IconButton>
       {layer &&
         (flyout ? (

@@ -1,11 +1,10 @@
 import { GaugeIcon } from '@phosphor-icons/react';
 import type { ContextMetrics } from '../../../contracts/run.ts';
 import { clamp } from '../../../contracts/values.ts';
-import { classNames, Spinner, TextButton } from '../../kit/kit.ts';
+import { classNames, formatTokenCount, Spinner, TextButton } from '../../kit/kit.ts';
 import { Figures } from '../Figures.tsx';
 import { ComposerPanel } from './ComposerPanel.tsx';
 import type { ComposerScope } from './composer-scope.ts';
-import { formatTokenCount } from './preferences.ts';
 import { type TaskContext, usedPercent } from './use-task-context.ts';
 
 const MIN_METER_PERCENT = 3;

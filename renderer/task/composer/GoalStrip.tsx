@@ -1,8 +1,7 @@
 import { PauseIcon, PencilSimpleIcon, PlayIcon, TargetIcon, XIcon } from '@phosphor-icons/react';
 import { useEffect, useState } from 'react';
 import type { GoalStatus, TaskGoal } from '../../../contracts/task.ts';
-import { formatElapsed, IconButton, Spinner } from '../../kit/kit.ts';
-import { useRequestFamily } from '../request-family.ts';
+import { formatElapsed, IconButton, Spinner, useRequests } from '../../kit/kit.ts';
 import type { ComposerScope } from './composer-scope.ts';
 
 const CLOCK_TICK_MS = 1_000;
@@ -15,7 +14,7 @@ const goalTitles: Record<GoalStatus, string> = {
 const notices = { cleared: '目标已删除', active: '目标已继续', blocked: '目标已暂停' };
 
 export function GoalStrip({ scope, goal }: { scope: ComposerScope; goal: TaskGoal }) {
-  const { isBusy, send } = useRequestFamily(scope.onToast);
+  const { isBusy, send } = useRequests(scope.onToast, scope.task.id);
   const isActive = goal.status === 'active';
   const toggleIcon = isActive ? <PauseIcon /> : <PlayIcon />;
 

@@ -4,15 +4,15 @@ import type { ProviderRegion, PublicProvider } from '../../../contracts/settings
 import { REASONING_EFFORTS, type ReasoningEffort, SPEED_MODES } from '../../../contracts/task.ts';
 import {
   failureText,
-  measureBox,
   MenuItem,
+  measureBox,
   moveFocusByArrows,
-  placeAt,
   PlacedLayer,
   type Placement,
+  ProviderBrandMark,
+  placeAt,
   windowSize,
 } from '../../kit/kit.ts';
-import { ProviderBrandMark } from '../ProviderBrandMark.tsx';
 import type { ComposerScope } from './composer-scope.ts';
 import { needsMaxReasoningConsent, switchProviderModel, updateAgentPreferences } from './preference-changes.ts';
 import {

@@ -1,10 +1,10 @@
 import type { ContextMetrics } from '../../../contracts/run.ts';
 import type { RunStatistics } from '../../../contracts/task.ts';
-import { baseName } from '../../kit/kit.ts';
+import { baseName, formatTokenCount } from '../../kit/kit.ts';
 import { ComposerPanel } from './ComposerPanel.tsx';
 import type { ComposerScope } from './composer-scope.ts';
 import { visiblePending } from './follow-up-order.ts';
-import { autonomyLabels, effortLabels, formatTokenCount, speedLabels, verbosityLabels } from './preferences.ts';
+import { autonomyLabels, effortLabels, speedLabels, verbosityLabels } from './preferences.ts';
 import { environmentName } from './use-task-environment.ts';
 
 export function StatusCard({ scope, metrics }: { scope: ComposerScope; metrics: ContextMetrics | undefined }) {

@@ -4,7 +4,7 @@ import type { Dispatch, SetStateAction } from 'react';
 import type { DesktopBridge } from '../../../contracts/bridge.ts';
 import type { PublicProvider, PublicSettings } from '../../../contracts/settings.ts';
 import type { AttachmentRecord, Task } from '../../../contracts/task.ts';
-import type { RequestFamily, ShowToast } from '../request-family.ts';
+import type { Requests, ShowToast } from '../../kit/kit.ts';
 
 export interface ComposerProps {
   task: Task;
@@ -99,7 +99,7 @@ export type ContextAction = 'compact' | 'restore';
  * `isBusy` and `send` are those of the task's own requests: runs, follow-ups, preferences and the mode. Like the context
  * action they belong to the task, so a long one holds up no other task.
  */
-export interface ComposerScope extends ComposerProps, RequestFamily {
+export interface ComposerScope extends ComposerProps, Pick<Requests, 'isBusy' | 'send'> {
   requests: ComposerRequests;
   running: boolean;
   contextAction: ContextAction | undefined;

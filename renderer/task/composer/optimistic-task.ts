@@ -5,13 +5,12 @@ import {
   type AttachmentRecord,
   type FollowUpMessage,
   type InteractionMode,
+  isRetryableStatus,
   NEW_TASK_TITLE,
   type Task,
-  type TaskStatus,
 } from '../../../contracts/task.ts';
 
 const TITLE_LENGTH = 30;
-const RETRYABLE_STATUSES: readonly TaskStatus[] = ['failed', 'cancelled', 'interrupted', 'budget_exhausted'];
 
 const waitingActivities: Record<InteractionMode, { label: string; detail: string }> = {
   agent: { label: '正在加入后台队列', detail: '正在持久化任务请求与附件清单。' },
@@ -78,10 +77,6 @@ export function withoutStoppedTurn(task: Task, runId: string, earlier: Task): Ta
   };
 }
 
-export function hasRetryableStatus(task: Task): boolean {
-  return RETRYABLE_STATUSES.includes(task.status);
-}
-
 /** A retry repeats the last stored prompt, which after a refused start is not the one that the user sees last. */
 export function canRetry(task: Task): boolean {
   const last = task.messages.at(-1);
@@ -90,7 +85,7 @@ export function canRetry(task: Task): boolean {
     task.activities.some(
       (row) => row.runId === last.runId && Object.values(waitingActivities).some(({ label }) => label === row.label),
     );
-  return hasRetryableStatus(task) && !task.pendingMessages?.length && !isUnstored;
+  return isRetryableStatus(task.status) && !task.pendingMessages?.length && !isUnstored;
 }
 
 export function createFollowUp(submission: Submission): FollowUpMessage {

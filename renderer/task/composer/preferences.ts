@@ -74,12 +74,6 @@ export function smartnessChoice(
   };
 }
 
-export function formatTokenCount(tokens: number): string {
-  if (tokens < 1_000) return String(tokens);
-  if (tokens < 1_000_000) return `${(tokens / 1_000).toFixed(tokens < 100_000 ? 1 : 0)}k`;
-  return `${(tokens / 1_000_000).toFixed(2)}M`;
-}
-
 export function budgetInEffect(task: Task, provider: PublicProvider | undefined): number {
   return task.agentPreferences.contextBudgetTokens ?? provider?.contextBudgetTokens ?? DEFAULT_CONTEXT_BUDGET_TOKENS;
 }

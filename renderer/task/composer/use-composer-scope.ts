@@ -1,6 +1,5 @@
 import { type RefObject, useEffect, useState } from 'react';
-import { isRunning, useStableCallback } from '../../kit/kit.ts';
-import { useRequestFamily } from '../request-family.ts';
+import { isRunning, useRequests, useStableCallback } from '../../kit/kit.ts';
 import type { ComposerLayer, ComposerProps, ComposerScope, ContextAction } from './composer-scope.ts';
 import { demoRequests } from './demo-requests.ts';
 
@@ -14,7 +13,7 @@ export function useComposerScope(
   const [stoppedStarts] = useState(() => new Set<string>());
   const taskId = props.task.id;
   const contextAction = contextActions[taskId];
-  const family = useRequestFamily(props.onToast, taskId);
+  const { isBusy, send } = useRequests(props.onToast, taskId);
   const running = isRunning(props.task);
 
   const focusPrompt = useStableCallback(() => {
@@ -50,7 +49,8 @@ export function useComposerScope(
 
   return {
     ...props,
-    ...family,
+    isBusy,
+    send,
     // An answer holds the task as the request left it, and must not undo what the run's events have brought since.
     onTask: (answer) => props.onChangeTask(answer.id, (known) => (known.updatedAt > answer.updatedAt ? known : answer)),
     requests: window.quillfen ?? demoRequests(props),
@@ -58,7 +58,7 @@ export function useComposerScope(
     contextAction,
     setContextAction: (action) => setContextActions((actions) => ({ ...actions, [taskId]: action })),
     stoppedStarts,
-    isLocked: running || family.isBusy || contextAction !== undefined || props.creating,
+    isLocked: running || isBusy || contextAction !== undefined || props.creating,
     prompt,
     setPrompt,
     focusPrompt,

@@ -1,8 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { GitWorkspaceInfo } from '../../../contracts/environments.ts';
 import type { EnvironmentMode, Task } from '../../../contracts/task.ts';
-import { failureText, isRunning, useStableCallback } from '../../kit/kit.ts';
-import { useRequestFamily } from '../request-family.ts';
+import { failureText, isRunning, useRequests, useStableCallback } from '../../kit/kit.ts';
 import type { ComposerScope } from './composer-scope.ts';
 
 export const environmentModeNames: Record<EnvironmentMode, string> = { local: 'Local', worktree: 'Worktree' };
@@ -43,7 +42,7 @@ export type TaskEnvironmentControl = ReturnType<typeof useTaskEnvironment>;
 export function useTaskEnvironment(scope: ComposerScope) {
   const { task, requests, onTask, onToast } = scope;
   const taskId = task.id;
-  const { isBusy, send } = useRequestFamily(onToast);
+  const { isBusy, send } = useRequests(onToast, taskId);
   const [draft, setDraft] = useState<EnvironmentDraft>({ taskId });
   if (draft.taskId !== taskId) {
     setDraft({ taskId });

@@ -9,9 +9,8 @@ import {
   WarningIcon,
 } from '@phosphor-icons/react';
 import { type ReactElement, useState } from 'react';
-import type { Task, TaskActivity, TaskStatus } from '../../../contracts/task.ts';
+import { isRetryableStatus, type Task, type TaskActivity, type TaskStatus } from '../../../contracts/task.ts';
 import { IconButton, isRunning, LazyAssistantMarkdown, Spinner, taskStatusLabel } from '../../kit/kit.ts';
-import { hasRetryableStatus } from '../composer/optimistic-task.ts';
 import { ActivityRow, holdRow } from './ActivityTimeline.tsx';
 import { ApprovalButton } from './ApprovalButton.tsx';
 import { RunMetrics } from './RunMetrics.tsx';
@@ -73,7 +72,7 @@ export function CollaborationPanel({ tasks, onStop, onRetry, onOpenApprovals }: 
                 <StopCircleIcon />
               </IconButton>
             )}
-            {hasRetryableStatus(task) && (
+            {isRetryableStatus(task.status) && (
               <IconButton label="重新运行这个协作子任务" onClick={() => onRetry(task)}>
                 <ArrowClockwiseIcon />
               </IconButton>

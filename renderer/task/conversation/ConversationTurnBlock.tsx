@@ -1,16 +1,11 @@
 import { memo } from 'react';
 import type { TaskMessage } from '../../../contracts/task.ts';
-import { FileKindIcon, formatClockTime } from '../../kit/kit.ts';
+import { Avatar, attachmentKindLabels, FileKindIcon, formatClockTime, type UserPicture } from '../../kit/kit.ts';
 import { AgentWork } from './AgentWork.tsx';
 import { CompactionRecordCard } from './CompactionRecordCard.tsx';
 import { ForkButton } from './ForkButton.tsx';
 import type { TurnActions } from './turn-actions.ts';
 import type { ConversationTurn } from './turns.ts';
-
-export interface UserPicture {
-  avatarDataUrl?: string;
-  initials: string;
-}
 
 interface ConversationTurnBlockProps {
   turn: ConversationTurn;
@@ -62,9 +57,7 @@ type UserRequestProps = { message: TaskMessage } & Pick<ConversationTurnBlockPro
 
 const UserRequest = memo(({ message, identity, actions }: UserRequestProps) => (
   <section className="request">
-    <i className="avatar">
-      {identity?.avatarDataUrl ? <img src={identity.avatarDataUrl} alt="" /> : identity?.initials || 'Q'}
-    </i>
+    <Avatar identity={identity} />
     <header>
       <strong>你</strong>
       <time dateTime={message.createdAt}>{formatClockTime(message.createdAt)}</time>
@@ -90,7 +83,7 @@ const UserRequest = memo(({ message, identity, actions }: UserRequestProps) => (
             <FileKindIcon kind={attachment.kind} />
             <span>
               <span className="clip">{attachment.name}</span>
-              <small>{`${attachment.kind.toUpperCase()} · ${attachment.sizeLabel || '本地文件'}`}</small>
+              <small>{`${attachmentKindLabels[attachment.kind]} · ${attachment.sizeLabel || '本地文件'}`}</small>
             </span>
           </button>
         ))}

@@ -1,8 +1,7 @@
 import { CheckIcon, QuestionIcon, XIcon } from '@phosphor-icons/react';
 import { useState } from 'react';
 import type { Task, UserInputQuestion, UserInputRequest } from '../../../contracts/task.ts';
-import { classNames, IconButton, Spinner, TextButton } from '../../kit/kit.ts';
-import { type ShowToast, useRequestFamily } from '../request-family.ts';
+import { classNames, IconButton, type ShowToast, Spinner, TextButton, useRequests } from '../../kit/kit.ts';
 
 const statusWords: Record<UserInputRequest['status'], string> = {
   pending: '等待回答',
@@ -20,7 +19,7 @@ interface UserInputCardProps {
 export function UserInputCard({ request, onResolved, onToast }: UserInputCardProps) {
   const { questions, status } = request;
   const [answers, setAnswers] = useState(request.answers ?? {});
-  const { isBusy, send } = useRequestFamily(onToast);
+  const { isBusy, send } = useRequests(onToast);
   const isPending = status === 'pending';
   const unanswered = questions.filter(({ id }) => !answers[id]?.trim()).length;
 

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import type { AttachmentRecord, Task } from '../../../contracts/task.ts';
-import { useStableCallback } from '../../kit/kit.ts';
-import type { ShowToast } from '../request-family.ts';
+import { type ShowToast, useStableCallback } from '../../kit/kit.ts';
 
 /** What can be started from inside a turn. */
 export interface TurnActions {

@@ -1,8 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { DesktopBridge } from '../../../../contracts/bridge.ts';
 import type { SkillDetail, SkillSummary } from '../../../../contracts/extensions.ts';
-import { builtinSkillPresets, failureText } from '../../../kit/kit.ts';
-import type { ShowToast } from '../../../task/request-family.ts';
+import { builtinSkillPresets, failureText, type ShowToast } from '../../../kit/kit.ts';
 import { useLatestRequest, useLoaded } from '../../pieces/pieces.ts';
 
 function demoDetail(skill: SkillSummary): SkillDetail {

@@ -1,7 +1,7 @@
 import { CaretDownIcon, CaretRightIcon } from '@phosphor-icons/react';
 import { Fragment, useState } from 'react';
 import type { PublicProvider } from '../../../../contracts/settings.ts';
-import { ProviderBrandMark } from '../../../task/ProviderBrandMark.tsx';
+import { ProviderBrandMark } from '../../../kit/kit.ts';
 import { isProviderOnline } from './provider-draft.ts';
 import { regionLabels } from './provider-labels.ts';
 

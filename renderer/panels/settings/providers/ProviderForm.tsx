@@ -2,9 +2,8 @@ import { ArrowsClockwiseIcon, CheckIcon, WarningIcon } from '@phosphor-icons/rea
 import { useState } from 'react';
 import type { ProviderProbeResult } from '../../../../contracts/providers.ts';
 import type { PublicProvider } from '../../../../contracts/settings.ts';
-import { Spinner, TextButton } from '../../../kit/kit.ts';
+import { ProviderBrandMark, Spinner, TextButton } from '../../../kit/kit.ts';
 import { useShell } from '../../../shell/shell-context.ts';
-import { ProviderBrandMark } from '../../../task/ProviderBrandMark.tsx';
 import { CheckLine, ConfirmDialog, Notice } from '../../pieces/pieces.ts';
 import { AdvancedFields, ConnectionFields } from './ConnectionFields.tsx';
 import { ModelSelector } from './ModelSelector.tsx';
@@ -55,7 +54,7 @@ export function ProviderForm({ editor }: { editor: ProviderEditor }) {
           {remote.loading ? <Spinner /> : <ArrowsClockwiseIcon />}
           读取账号模型
         </TextButton>
-        <TextButton className="quiet danger" disabled={saving.busy} onClick={askToClear}>
+        <TextButton className="quiet danger" disabled={saving.isBusy} onClick={askToClear}>
           一键清除
         </TextButton>
       </header>
@@ -65,8 +64,8 @@ export function ProviderForm({ editor }: { editor: ProviderEditor }) {
       <AdvancedFields editor={editor} />
       <div className="line">
         <p className="probe">
-          <TextButton disabled={testing.busy} onClick={test}>
-            {testing.busy && <Spinner />}
+          <TextButton disabled={testing.isBusy} onClick={test}>
+            {testing.isBusy && <Spinner />}
             检测连接与模型
           </TextButton>
           {connection && <ConnectionResult {...connection} />}
@@ -86,7 +85,7 @@ export function ProviderForm({ editor }: { editor: ProviderEditor }) {
           closeLabel="关闭清除确认"
           icon={<WarningIcon className="icon large danger" />}
           action="确认清除"
-          busy={saving.busy}
+          busy={saving.isBusy}
           onConfirm={clear}
           onClose={() => setToClear(undefined)}
         >
@@ -116,8 +115,8 @@ export function ProviderFooter({ editor: { saving, keyRefusal, saveAndUseProvide
       <TextButton className="large" onClick={shell.closeSettings}>
         取消
       </TextButton>
-      <TextButton className="large primary" disabled={saving.busy} onClick={() => void saveAndUseProvider()}>
-        {saving.busy && <Spinner />}
+      <TextButton className="large primary" disabled={saving.isBusy} onClick={() => void saveAndUseProvider()}>
+        {saving.isBusy && <Spinner />}
         保存并使用
       </TextButton>
     </footer>

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { ProviderCatalogSnapshot, ProviderProbeResult } from '../../../../contracts/providers.ts';
 import type { PublicProvider } from '../../../../contracts/settings.ts';
-import { failureText } from '../../../kit/kit.ts';
-import { useAction, useLatestRequest } from '../../pieces/pieces.ts';
+import { failureText, useRequests } from '../../../kit/kit.ts';
+import { useLatestRequest } from '../../pieces/pieces.ts';
 
 async function requestCatalog(draft: PublicProvider, typedKey: string): Promise<ProviderCatalogSnapshot> {
   const { id, name, protocol, baseUrl, model, requiresApiKey, authMode } = draft;
@@ -38,7 +38,7 @@ export function useProviderCatalog(draft: PublicProvider, typedKey: string) {
   const [warning, setWarning] = useState('');
   const [loading, setLoading] = useState(false);
   const [connection, setConnection] = useState<ProviderProbeResult>();
-  const testing = useAction();
+  const testing = useRequests();
   const beginRequest = useLatestRequest();
 
   const read = async (onRead?: (snapshot: ProviderCatalogSnapshot | undefined) => void) => {

@@ -1,9 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { ProviderInput, PublicProvider } from '../../../../contracts/settings.ts';
-import { failureText } from '../../../kit/kit.ts';
+import { failureText, useRequests } from '../../../kit/kit.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import { useShell, useShellState } from '../../../shell/shell-context.ts';
-import { useAction } from '../../pieces/pieces.ts';
 import { useSaveSettings } from '../use-save-settings.ts';
 import { autosaveInput, clearedProvider, newCustomProvider, saveAndUseInput } from './provider-draft.ts';
 import { ProviderSaves } from './provider-saves.ts';
@@ -41,7 +40,7 @@ export function useProviderEditor(isShown: boolean) {
   const [visit, setVisit] = useState(0);
   const [providerKeyDrafts, setKeyDrafts] = useState<Record<string, string>>({});
   const [failover, setFailover] = useState(autoFailover);
-  const saving = useAction();
+  const saving = useRequests();
 
   // Whether a key is stored is known to the main process alone.
   const draft = { ...edited, hasApiKey: providers.find(({ id }) => id === edited.id)?.hasApiKey ?? false };
@@ -52,7 +51,7 @@ export function useProviderEditor(isShown: boolean) {
 
   const edit = (change: Partial<PublicProvider>, key = typedKey) => {
     // An autosave that followed an explicit save would undo what that one has set.
-    if (saving.busy) return;
+    if (saving.isBusy) return;
     const next = { ...draft, ...change };
     setEdited(next);
     keepKey(key);

@@ -1,4 +1,4 @@
-import './extensions.css';
+import '../extensions/extensions.css';
 
 import { FileTextIcon } from '@phosphor-icons/react';
 import { useState } from 'react';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { PROJECT_INSTRUCTIONS_BUDGET_BYTES, type ProjectInstructions } from '../../../contracts/extensions.ts';
-import { type ShowToast, useRequestFamily } from '../../task/request-family.ts';
+import { type ShowToast, useRequests } from '../../kit/kit.ts';
 
 const DEMO_RECORD: ProjectInstructions = {
   workspacePath: '',
@@ -15,7 +15,7 @@ const DEMO_RECORD: ProjectInstructions = {
 /** A loaded record stays; after a failure the next `load` asks again. */
 export function useProjectInstructions(taskId: string, onToast: ShowToast) {
   const [record, setRecord] = useState<ProjectInstructions>();
-  const { isBusy, send } = useRequestFamily(onToast);
+  const { isBusy, send } = useRequests(onToast);
   function load(): void {
     if (record) return;
     send('项目指令加载失败', async () =>

@@ -32,7 +32,12 @@ import xiaomiMimo from '@lobehub/icons-static-svg/icons/xiaomimimo.svg';
 import zhipu from '@lobehub/icons-static-svg/icons/zhipu.svg';
 import zhipuColor from '@lobehub/icons-static-svg/icons/zhipu-color.svg';
 import type { ProviderConfig } from '../../contracts/settings.ts';
-import { type ProviderMarkAsset, ProviderMarkImage } from '../kit/kit.ts';
+import { classNames } from './class-names.ts';
+
+interface ProviderMarkAsset {
+  mono: string;
+  color?: string;
+}
 
 /** The first match wins, so a router stands before the brands that its entries may name. */
 const providerBrandRules: [RegExp, ProviderMarkAsset][] = [
@@ -69,5 +74,8 @@ interface ProviderBrandMarkProps {
 export function ProviderBrandMark({ provider, colored = false }: ProviderBrandMarkProps) {
   const text = `${provider.id} ${provider.name}`.toLocaleLowerCase('zh-CN');
   const asset = providerBrandRules.find(([pattern]) => pattern.test(text))?.[1] ?? defaultMark;
-  return <ProviderMarkImage asset={asset} colored={colored} />;
+  const color = colored ? asset.color : undefined;
+  return (
+    <img className={classNames('provider-mark-image', !color && 'mono')} src={color ?? asset.mono} alt="" aria-hidden />
+  );
 }

@@ -1,15 +1,3 @@
-const KIB = 1024;
-const MIB = KIB * KIB;
-const GIB = MIB * KIB;
-
-export function formatFileSize(bytes: number | undefined): string {
-  if (bytes === undefined) return '';
-  if (bytes < KIB) return `${bytes} B`;
-  if (bytes < MIB) return `${Math.ceil(bytes / KIB)} KB`;
-  const [size, unit] = bytes < GIB ? [bytes / MIB, 'MB'] : [bytes / GIB, 'GB'];
-  return `${size.toFixed(size < 10 ? 1 : 0)} ${unit}`;
-}
-
 export const documentFormatLabels = {
   pdf: 'PDF 文档',
   docx: 'Word 文档',

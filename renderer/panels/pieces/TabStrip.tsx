@@ -1,7 +1,7 @@
 import { XIcon } from '@phosphor-icons/react';
 import { type ReactNode, useLayoutEffect, useRef, type WheelEvent } from 'react';
 import { clickOnEnterOrSpace, IconButton } from '../../kit/kit.ts';
-import { chooseTabByArrows } from '../pieces/pieces.ts';
+import { chooseTabByArrows } from './Tabs.tsx';
 
 export interface StripTab<Id extends string> {
   id: Id;

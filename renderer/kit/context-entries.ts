@@ -1,5 +1,6 @@
-import type { EditCommand } from '../../../contracts/window.ts';
-import { type MenuEntry, modifierKeyLabel } from '../../kit/kit.ts';
+import type { EditCommand } from '../../contracts/window.ts';
+import type { MenuEntry } from './Menu.tsx';
+import { modifierKeyLabel } from './platform.ts';
 
 /** What a right click has hit, in this page or in a page that the browser panel shows. */
 export interface ContextTarget {
