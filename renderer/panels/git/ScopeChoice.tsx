@@ -1,8 +1,14 @@
 import { createElement } from 'react';
 import type { GitReviewScope, GitReviewSnapshot } from '../../../contracts/git.ts';
-import { gitReviewScopes } from '../../kit/panel-tables/environment-tables.ts';
 import { chooseTabByArrows } from '../pieces/pieces.ts';
 import type { GitInspection } from './use-git-snapshot.ts';
+
+const gitReviewScopes: readonly { scope: GitReviewScope; label: string }[] = [
+  { scope: 'unstaged', label: '未暂存' },
+  { scope: 'staged', label: '已暂存' },
+  { scope: 'branch', label: '分支比较' },
+  { scope: 'commit', label: '单次提交' },
+];
 
 interface ScopeChoiceProps {
   inspection: GitInspection;

@@ -2,11 +2,11 @@ import './inspector.css';
 
 import { CaretRightIcon } from '@phosphor-icons/react';
 import { TextButton } from '../../kit/kit.ts';
-import { professionalCapabilityCards, researchBasisEntries } from '../../kit/panel-tables/inspector-tables.ts';
 import { useShell, useShellState } from '../../shell/shell-context.ts';
 import { placeholderTask, selectListedTask } from '../../shell/state/selectors.ts';
 import { GoalSection } from './GoalSection.tsx';
 import { InspectorSection } from './InspectorSection.tsx';
+import { professionalCapabilityCards, researchBasisEntries } from './inspector-tables.ts';
 import { RunDiagnosticsSection } from './RunDiagnosticsSection.tsx';
 
 function Capabilities() {

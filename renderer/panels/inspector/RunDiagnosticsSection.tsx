@@ -2,9 +2,9 @@ import { CaretDownIcon, CaretRightIcon, CheckIcon, PulseIcon, WarningIcon } from
 import { type ReactNode, useState } from 'react';
 import type { RunDiagnostics, TraceSpan } from '../../../contracts/diagnostics.ts';
 import { formatDuration, Spinner, TextButton } from '../../kit/kit.ts';
-import { runStatusLabel } from '../../kit/panel-tables/inspector-tables.ts';
 import { Counts, type Loaded, Notice, useLoaded } from '../pieces/pieces.ts';
 import { InspectorSection } from './InspectorSection.tsx';
+import { runStatusLabel } from './inspector-tables.ts';
 
 const SHOWN_SPANS = 12;
 

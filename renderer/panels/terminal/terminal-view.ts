@@ -1,8 +1,9 @@
 // What the panel shows of a terminal, and how snapshots and events change it.
 
 import type { TerminalEvent, TerminalSnapshot } from '../../../contracts/terminal.ts';
-import { capTerminalOutput, terminalOutputLimit } from '../../kit/panel-tables/environment-tables.ts';
 
+/** The characters of a terminal's transcript that are kept for display. */
+const MAX_OUTPUT_CHARS = 1_000_000;
 const BLOCK_CHARS = 4_000;
 /** A line that is longer is broken there. */
 const MAX_BLOCK_CHARS = 16_000;
@@ -38,7 +39,7 @@ function withText(blocks: OutputBlock[], added: string): OutputBlock[] {
 
 function appended(view: TerminalView, data: string): Pick<TerminalView, 'blocks' | 'truncated'> {
   const blocks = withText(view.blocks, data);
-  let excess = blocks.reduce((sum, { text }) => sum + text.length, 0) - terminalOutputLimit;
+  let excess = blocks.reduce((sum, { text }) => sum + text.length, 0) - MAX_OUTPUT_CHARS;
   if (excess <= 0) return { blocks, truncated: view.truncated };
   const kept = blocks.flatMap((block) => {
     const cut = Math.min(excess, block.text.length);
@@ -49,11 +50,18 @@ function appended(view: TerminalView, data: string): Pick<TerminalView, 'blocks'
   return { blocks: kept, truncated: true };
 }
 
+function capOutput(snapshot: TerminalSnapshot): TerminalSnapshot {
+  const { output } = snapshot;
+  return output.length <= MAX_OUTPUT_CHARS
+    ? snapshot
+    : { ...snapshot, output: output.slice(-MAX_OUTPUT_CHARS), truncated: true };
+}
+
 /** A late snapshot never overwrites newer output of the same session. */
 export function withSnapshot(shown: TerminalView | undefined, snapshot: TerminalSnapshot): TerminalView {
   const isSameSession = shown?.sessionId === snapshot.sessionId;
   if (isSameSession && shown.sequence > snapshot.sequence) return shown;
-  const { output, ...state } = capTerminalOutput(snapshot);
+  const { output, ...state } = capOutput(snapshot);
   const hasSameOutput = isSameSession && shown.sequence === snapshot.sequence;
   return { ...state, blocks: hasSameOutput ? shown.blocks : withText([], output) };
 }

@@ -1,8 +1,8 @@
 import { ToolboxIcon } from '@phosphor-icons/react';
 import type { BuiltinMcpPackStatus } from '../../../../contracts/extensions.ts';
 import { Spinner, TextButton } from '../../../kit/kit.ts';
-import { builtinMcpCategoryIcons, builtinMcpToolLabels } from '../../../kit/panel-tables/extension-tables.ts';
 import { Entry } from '../Entry.tsx';
+import { builtinMcpCategoryIcons, builtinMcpToolLabels } from '../extension-tables.ts';
 import { reachLabel } from '../pack-tools.ts';
 import type { Plugins } from './use-plugins.ts';
 

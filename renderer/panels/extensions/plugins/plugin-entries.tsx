@@ -7,8 +7,8 @@ import {
   pluginServerName,
 } from '../../../../contracts/extensions.ts';
 import { Spinner, TextButton } from '../../../kit/kit.ts';
-import { skillToolkits } from '../../../kit/panel-tables/extension-tables.ts';
 import { Entry } from '../Entry.tsx';
+import { skillToolkits } from '../extension-tables.ts';
 import { type Plugins, serviceKey } from './use-plugins.ts';
 
 interface PluginProps {

@@ -1,9 +1,9 @@
 import { ToolboxIcon } from '@phosphor-icons/react';
 import type { BuiltinMcpPackStatus } from '../../../../contracts/extensions.ts';
 import { TextButton } from '../../../kit/kit.ts';
-import { builtinMcpCategoryIcons } from '../../../kit/panel-tables/extension-tables.ts';
 import { Disclosure } from '../Disclosure.tsx';
 import { Entry } from '../Entry.tsx';
+import { builtinMcpCategoryIcons } from '../extension-tables.ts';
 import { countTools, reachLabel } from '../pack-tools.ts';
 import type { McpServers } from './use-mcp-servers.ts';
 

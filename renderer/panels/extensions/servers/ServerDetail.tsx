@@ -1,10 +1,10 @@
 import { ArrowClockwiseIcon, PencilSimpleIcon, TrashIcon } from '@phosphor-icons/react';
 import type { McpApprovalMode, McpPublicTool, McpServerSummary } from '../../../../contracts/extensions.ts';
 import { classNames, TextButton } from '../../../kit/kit.ts';
-import { mcpServerToForm } from '../../../kit/panel-tables/mcp-server-form.ts';
 import { Facts, Notice } from '../../pieces/pieces.ts';
 import { Disclosure } from '../Disclosure.tsx';
 import { EnableSwitch } from '../EnableSwitch.tsx';
+import { mcpServerToForm } from './mcp-server-form.ts';
 import { mcpStatusLabels, StatusDot } from './server-status.tsx';
 import type { McpServers } from './use-mcp-servers.ts';
 

@@ -8,9 +8,9 @@ import {
   TOOL_TIMEOUT_RANGE_MS,
 } from '../../../../contracts/extensions.ts';
 import { Spinner, secureStorageLabel, TextButton } from '../../../kit/kit.ts';
-import type { McpServerForm } from '../../../kit/panel-tables/mcp-server-form.ts';
 import { CheckLine, FieldLine, SelectLine, SettingGroup } from '../../pieces/pieces.ts';
 import { PanelError } from '../PanelError.tsx';
+import type { McpServerForm } from './mcp-server-form.ts';
 import type { McpServers } from './use-mcp-servers.ts';
 
 interface TextField {

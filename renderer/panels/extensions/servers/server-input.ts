@@ -1,10 +1,5 @@
 import type { McpServerInput } from '../../../../contracts/extensions.ts';
-import {
-  type McpServerForm,
-  parseKeyValueLines,
-  parseLines,
-  parseListText,
-} from '../../../kit/panel-tables/mcp-server-form.ts';
+import { type McpServerForm, parseKeyValueLines, parseLines, parseListText } from './mcp-server-form.ts';
 
 /** A blank box of secrets sends nothing, so that the stored values stay. */
 const secretsIn = (text: string) => (text.trim() ? parseKeyValueLines(text) : undefined);

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import type { DesktopBridge } from '../../../../contracts/bridge.ts';
 import type { BuiltinMcpPackStatus, McpServerSummary } from '../../../../contracts/extensions.ts';
-import type { McpServerForm } from '../../../kit/panel-tables/mcp-server-form.ts';
 import { useLoaded } from '../../pieces/pieces.ts';
 import { demandConnected, useKeyedAction } from '../use-keyed-action.ts';
+import type { McpServerForm } from './mcp-server-form.ts';
 import { serverInput } from './server-input.ts';
 
 const CONNECTING_ALL = 'connect all';

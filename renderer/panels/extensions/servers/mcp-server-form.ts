@@ -1,5 +1,5 @@
-import type { McpApprovalMode, McpServerSettings, McpTransport } from '../../../contracts/extensions.ts';
-import { distinct } from '../../../contracts/values.ts';
+import type { McpApprovalMode, McpServerSettings, McpTransport } from '../../../../contracts/extensions.ts';
+import { distinct } from '../../../../contracts/values.ts';
 
 export interface McpServerForm {
   /** Absent for a new server. */
