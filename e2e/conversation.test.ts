@@ -170,7 +170,7 @@ test('what is typed stays, and a closed approval is found again in the conversat
   await page.locator('.timeline li[data-status="waiting"]').waitFor();
   expect(await page.locator('.work .writing, .timeline .spinner').count()).toBe(0);
   await button(page, '等待你的批准').click();
-  expect(await page.getByRole('dialog').locator('figure', { hasText: 'content' }).locator('pre').textContent()).toBe(
+  expect(await page.getByRole('dialog').locator('figure', { hasText: '文件内容' }).locator('pre').textContent()).toBe(
     script,
   );
   await approve(page);

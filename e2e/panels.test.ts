@@ -188,10 +188,8 @@ test('files are previewed, found by their content and opened again with their ta
   await shown(preview, '砂姜黑土的容重');
 
   writeFileSync(join(app.workspace, '笔记.txt'), '潮土的容重\n');
-  await button(page, '展开面板').click();
   await button(files, '刷新文件').click();
   await shown(preview, '潮土的容重');
-  await button(page, '恢复面板').click();
 
   const leaveAndReturn = async () => {
     await page.keyboard.press('Control+BracketLeft');

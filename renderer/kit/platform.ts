@@ -8,6 +8,7 @@ const words = platformWords(platform);
 export const platformName = words.name;
 export const modifierKeyLabel = isMacPlatform ? '⌘' : 'Ctrl';
 export const shellLabel = { darwin: 'zsh', linux: 'bash', win32: 'Windows PowerShell' }[platform];
+export const shellPrompt = { darwin: '%', linux: '$', win32: 'PS›' }[platform];
 export const secureStorageLabel = words.secureStorage;
 export const fileManagerLabel = words.fileManager;
 export const installerEditionLabel = isMacPlatform ? 'Mac 安装版' : 'Windows 安装版';

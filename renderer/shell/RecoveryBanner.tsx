@@ -6,14 +6,14 @@ const readOnlyWords = {
   tone: 'danger',
   Sign: ShieldWarningIcon,
   title: '数据保护模式',
-  marker: 'READ ONLY',
+  marker: '只读',
 };
 const recoveredWords = {
   role: 'status',
   tone: 'caution',
   Sign: ShieldCheckIcon,
   title: '数据已自动恢复',
-  marker: 'RECOVERED',
+  marker: '已恢复',
 };
 
 export function RecoveryBanner() {

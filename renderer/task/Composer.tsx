@@ -132,7 +132,7 @@ function PlanBanner() {
       <ListChecksIcon />
       <strong>计划模式</strong>
       <span className="clip">先只读调查项目与证据；关键选择可暂停提问，本轮不会实施或修改文件</span>
-      <span className="badge">READ ONLY</span>
+      <span className="badge">只读</span>
     </section>
   );
 }

@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import type { ActivityStatus, AttachmentRecord, Task } from '../../contracts/task.ts';
 import {
   artifactTypeLabel,
+  attachmentKindLabels,
   classNames,
   FileKindIcon,
   IconButton,
@@ -112,7 +113,7 @@ function OutputsAndSources({ task, onTool }: Pick<OutputSourcePanelProps, 'task'
         </IconButton>
       </h3>
       {sources.map((source) => (
-        <Entry key={source.path} name={source.name} note={source.kind} onClick={showFiles}>
+        <Entry key={source.path} name={source.name} note={attachmentKindLabels[source.kind]} onClick={showFiles}>
           <OutputSourceThumbnail attachment={source} taskId={task.id} />
         </Entry>
       ))}

@@ -35,7 +35,7 @@ export function GitDialogs({ snapshot, actions }: { snapshot?: GitReviewSnapshot
         onConfirm={actions.push}
       >
         <code>{`${snapshot?.branch} → ${snapshot?.upstream}`}</code>
-        <p>这会改变远程仓库状态。Quillfen 仅推送当前分支到已存在的 upstream，不自动创建远程分支或覆盖历史。</p>
+        <p>这会改变远程仓库状态。Quillfen 仅推送当前分支到已关联的远程分支，不自动创建远程分支或覆盖历史。</p>
       </ConfirmDialog>
     );
   }

@@ -14,7 +14,7 @@ const SHORT_COMMIT_LENGTH = 9;
 
 function repositoryLine(snapshot: GitReviewSnapshot | undefined): string {
   if (!snapshot?.isRepository) return '绑定任务所在的完整 Git 仓库';
-  return `${snapshot.headCommit?.slice(0, SHORT_COMMIT_LENGTH) || 'HEAD'} · ${snapshot.upstream || '未设置 upstream'}`;
+  return `${snapshot.headCommit?.slice(0, SHORT_COMMIT_LENGTH) || 'HEAD'} · ${snapshot.upstream || '未关联远程分支'}`;
 }
 
 interface GitReviewProps {

@@ -20,7 +20,11 @@ function TextViewer({ preview }: { preview: TextPreview }) {
   const isMarkdown = language.toLowerCase() === 'markdown' || extension === '.md';
   return (
     <>
-      {isMarkdown ? <MarkdownDocument text={text} /> : <PlainText text={text} />}
+      {isMarkdown ? (
+        <MarkdownDocument text={text} />
+      ) : (
+        <PlainText text={text} isTable={extension === '.csv' || extension === '.tsv'} />
+      )}
       <CutNotice content={content} />
     </>
   );

@@ -3,7 +3,7 @@ import './terminal.css';
 import { TerminalWindowIcon } from '@phosphor-icons/react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { Task } from '../../../contracts/task.ts';
-import { isComposing, shellLabel, TextButton } from '../../kit/kit.ts';
+import { isComposing, shellLabel, shellPrompt, TextButton } from '../../kit/kit.ts';
 import { useShell, useShellState } from '../../shell/shell-context.ts';
 import { ConfirmDialog } from '../pieces/pieces.ts';
 import { useCommandHistory } from './command-history.ts';
@@ -84,7 +84,7 @@ export function TerminalPanel({ task }: { task: Task }) {
         onKeyDown={(event) => handleKey(event, outputKeys)}
       />
       <div className="terminal-input">
-        <code aria-hidden>{busy ? 'IN›' : 'PS›'}</code>
+        <code aria-hidden>{busy ? 'IN›' : shellPrompt}</code>
         <input
           ref={line}
           className="input"

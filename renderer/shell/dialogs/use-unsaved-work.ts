@@ -15,7 +15,7 @@ function nameUnsavedWork({ fileNames, fileCount, commitCount }: UnsavedWork): st
   return [
     '以下内容只存在于该任务中，会永久删除：',
     ...named.map((name) => `· ${name}`),
-    '要保留，请先取消，再提交到分支或 Hand off 到 Local。',
+    '要保留，请先取消，再提交到分支，或在“任务工作环境”中选择“Hand off 到 Local”。',
   ].join('\n');
 }
 

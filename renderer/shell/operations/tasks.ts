@@ -123,7 +123,7 @@ export function taskOperations(shell: Basics) {
       shell.openTool('changes');
       const bridge = window.quillfen;
       if (!bridge) return shell.showToast('桌面版会对未暂存更改启动严格只读审查');
-      await shell.attempt('启动 Git 审查失败', async () => {
+      return shell.attempt('启动 Git 审查失败', async () => {
         const { task } = await bridge.startGitReview({
           taskId,
           scope: 'unstaged',

@@ -20,11 +20,18 @@ const wholeDetailRewrites: [RegExp, string][] = [
   [/第\s*\d+\s*条\s*challenge\s*检索式|反向核验检索词缺少/, '检索方向需要调整，已重新制定。'],
 ];
 
+/** A tool's whole answer. What it says of its failure is all that the user needs. */
+const RAW_ANSWER = /\{"[^]*?(?:\}(?=[^"{}]*$)|$)/;
+const STATED_CAUSE = /\\?"(?:failure|error|message)\\?":\s*\\?"([^"\\{][^"\\]*)/;
+
 const detailReplacements: [RegExp, string][] = [
   [/\s*·\s*不受信数据\s+r\d+/g, ''],
   [/\s*·\s*外部来源已按证据处理/g, ''],
   [/不受信数据包含疑似越权指令/g, '外部来源含有疑似越权内容'],
   [/不受信数据/g, '外部来源'],
+  [/ ?run_statistical_analysis ?/g, '统计分析'],
+  [/ ?write_workspace_file ?/g, '写入文件'],
+  [/ ?plan_execution ?/g, '执行计划'],
   [/read_web_page/g, '读取网页原页'],
   [/web_search/g, '网页检索'],
   [/research_search/g, '文献检索'],
@@ -40,5 +47,7 @@ export function humanizeActivityLabel(label: string): string {
 export function humanizeActivityDetail(detail: string | undefined): string | undefined {
   if (!detail) return undefined;
   const whole = wholeDetailRewrites.find(([pattern]) => pattern.test(detail));
-  return whole?.[1] ?? detailReplacements.reduce((text, [pattern, by]) => text.replace(pattern, by), detail);
+  if (whole) return whole[1];
+  const readable = detail.replace(RAW_ANSWER, (answer) => STATED_CAUSE.exec(answer)?.[1] ?? '…');
+  return detailReplacements.reduce((text, [pattern, by]) => text.replace(pattern, by), readable);
 }

@@ -116,6 +116,11 @@ test.each<[string, TaskActivity[], string[]]>([
 test.each([
   ['复杂度 7/10；web_search · 不受信数据 r2', '任务特征：网页检索'],
   ['第 2 条 challenge 检索式太短', '检索方向需要调整，已重新制定。'],
+  [
+    '计划已失效（{"ok":false,"observedOutput":{"failure":"缺少输出：a.csv","stdout":"p = 0.01"}}）。请重新调用 plan_execution。',
+    '计划已失效（缺少输出：a.csv）。请重新调用执行计划。',
+  ],
+  ['未完成：{"ok":false,"tool":"x","error":"{\\"failure\\":\\"内存不足\\",\\"stdo', '未完成：内存不足'],
 ])('the detail %s reads %s', (detail, shown) => expect(humanizeActivityDetail(detail)).toBe(shown));
 
 test.each<[string, TaskActivity[], unknown]>([
