@@ -22,7 +22,7 @@ const kindIcons: Partial<Record<ApprovalKind, Icon>> = {
 const riskTones: Record<RiskLevel, string> = { low: 'info', medium: 'caution', high: 'danger', critical: 'danger' };
 
 /** An argument that is not listed shows under its own name. */
-const textNames: Partial<Record<string, string>> = { scriptPreview: '脚本', content: '文件内容' };
+const textNames: Partial<Record<string, string>> = { script: '脚本', content: '文件内容' };
 
 interface ApprovalDialogProps {
   task: Task;

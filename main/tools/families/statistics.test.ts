@@ -42,10 +42,10 @@ test.each([
 test('the user sees what is asked for, and a no runs nothing', async () => {
   const { asked, analyse } = statistics(false);
   const refusal = { message: '用户未授权运行这段统计代码。', nothingDone: true };
-  await expect(analyse({ language: 'r', script: '#'.repeat(4001), seed: -1 })).rejects.toMatchObject(refusal);
-  const scriptPreview = `${'#'.repeat(4000)}\n[脚本预览已截断；完整脚本将保存到运行包]`;
+  const script = '#'.repeat(4001);
+  await expect(analyse({ language: 'r', script, seed: -1 })).rejects.toMatchObject(refusal);
   expect(asked).toMatchObject([
-    { title: '允许运行 R 统计分析？', arguments: { inputPaths: [], seed: -1, timeoutSeconds: 300, scriptPreview } },
+    { title: '允许运行 R 统计分析？', arguments: { inputPaths: [], seed: -1, timeoutSeconds: 300, script } },
   ]);
 });
 

@@ -23,7 +23,6 @@ import { choice, flag, integer, list, objectSchema, text } from '../schema.ts';
 import { trackedChange, trackingMap } from '../tracked-write.ts';
 import { keptEnds } from './failure-output.ts';
 
-const MAX_PREVIEW_CHARS = 4_000;
 /** For the failure and the ends of both streams together. */
 const MAX_FAILURE_CHARS = 2_500;
 const MIN_STREAM_CHARS = 500;
@@ -69,7 +68,6 @@ function readAnalysis(args: JsonObject, attachments: AnalysisRunInput['attachmen
 
 function approvalDraft(analysis: Analysis): ApprovalDraft {
   const { language, analysisName, purpose, script } = analysis;
-  const isLong = script.length > MAX_PREVIEW_CHARS;
   return {
     title: `允许运行 ${ANALYSIS_LANGUAGE_NAMES[language]} 统计分析？`,
     description: `${purpose}\n\nQuillfen 将在临时目录执行代码，并只把已声明成果与完整运行记录提交到 analysis-runs。经批准的代码仍可能访问本机与网络，并非操作系统级沙箱。`,
@@ -83,9 +81,7 @@ function approvalDraft(analysis: Analysis): ApprovalDraft {
       assumptions: asList(analysis.assumptions),
       seed: analysis.seed ?? ANALYSIS_LIMITS.DEFAULT_SEED,
       timeoutSeconds: analysis.timeoutSeconds ?? ANALYSIS_LIMITS.DEFAULT_TIMEOUT_SECONDS,
-      scriptPreview: isLong
-        ? `${script.slice(0, MAX_PREVIEW_CHARS)}\n[脚本预览已截断；完整脚本将保存到运行包]`
-        : script,
+      script,
     },
   };
 }
