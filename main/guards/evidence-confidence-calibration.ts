@@ -1,7 +1,7 @@
 // An answer may not dress its conclusions in a confidence that nothing has calibrated.
 
-import type { ScientificClaimEvidenceLedger } from './claim-evidence-ledger.ts';
-import { ledgerHoldsFigure } from './claim-support.ts';
+import type { ScientificClaimEvidenceLedger } from './claim-audit/claim-evidence-ledger.ts';
+import { ledgerHoldsFigure } from './claim-audit/claim-support.ts';
 import { claimSegments, replaceSentences, type Sentence } from './sentences.ts';
 
 export type EvidenceConfidenceTier = 'deterministically-verified' | 'evidence-only' | 'none';

@@ -8,7 +8,7 @@ import {
   recordExecutionOutcome,
 } from './execution-control.ts';
 import { deriveTaskExecutionContract } from './task-contract.ts';
-import { callOf, changeOf, resultOf, type ToolStep } from './tool-fixtures.ts';
+import { callOf, changeOf, resultOf, type ToolStep } from './testing/tool-fixtures.ts';
 
 const HASH = 'a'.repeat(64);
 /** Without a hash nobody has looked at the file since. */

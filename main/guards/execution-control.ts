@@ -2,8 +2,12 @@
 
 import { resultArtifacts, resultChanges, type ToolResult } from '../../contracts/tools.ts';
 import { trimmedText } from '../../contracts/values.ts';
-import { isIdleCommand } from './command-work.ts';
-import { type MutationVerification, recordsCheckedBy, recordsProvenByWriter } from './mutation-verification.ts';
+import { isIdleCommand } from './run-acts/command-work.ts';
+import {
+  type MutationVerification,
+  recordsCheckedBy,
+  recordsProvenByWriter,
+} from './run-acts/mutation-verification.ts';
 import { type RunActs, recordActError, recordActResult } from './run-acts.ts';
 import { withClosingParagraph } from './sentences.ts';
 import type { TaskExecutionContract } from './task-contract.ts';

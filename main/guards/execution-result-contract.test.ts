@@ -16,7 +16,7 @@ import {
   validateExecutionResultAssertions,
   withWorkspaceRelativeTargets,
 } from './execution-result-contract.ts';
-import { callOf, changeOf, resultOf } from './tool-fixtures.ts';
+import { callOf, changeOf, resultOf } from './testing/tool-fixtures.ts';
 
 test.each([
   ['t', [], '1–8 条'],

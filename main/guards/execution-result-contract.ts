@@ -4,12 +4,12 @@ import type { ExecutionResultAssertion } from '../../contracts/plans.ts';
 import { refusals } from '../../contracts/refusals.ts';
 import { classifyBuiltInTool, resultArtifacts, resultChanges, type ToolResult } from '../../contracts/tools.ts';
 import { isRecord, parseJson } from '../../contracts/values.ts';
-import { comparableTarget, declaredWorkspaceTargets } from './call-targets.ts';
+import { comparableTarget, declaredWorkspaceTargets } from './run-acts/call-targets.ts';
 import type { CallRequest } from './tool-records.ts';
 
+export { withWorkspaceRelativeTargets } from './run-acts/call-targets.ts';
+export { validateExecutionResultAssertions } from './run-acts/result-assertions.ts';
 export type { ExecutionResultAssertion };
-export { withWorkspaceRelativeTargets } from './call-targets.ts';
-export { validateExecutionResultAssertions } from './result-assertions.ts';
 
 export interface ResultContractAudit {
   passed: boolean;

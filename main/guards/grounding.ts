@@ -1,11 +1,11 @@
 // Ties a run to reality: the true date and time, who answers, and how fresh an answer has to be.
 
+export { systemTimeZone } from '../../contracts/schedule.ts';
 export {
   academicPersonSearchSubject,
   isAcademicPersonCountFollowUp,
   shouldVerifyAcademicPerson,
 } from './academic-person.ts';
-export { systemTimeZone } from '../../contracts/schedule.ts';
 export { runtimeGroundingContext } from './clock.ts';
 
 export type WebFreshness = 'day' | 'week' | 'month' | 'year' | 'any';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { longestHoldMs, medianMs, reportFigure } from '../testing/bench.ts';
 import { auditScientificClaims } from './scientific-claim-audit.ts';
-import { claimLedgerAfter, type ToolStep } from './tool-fixtures.ts';
+import { claimLedgerAfter, type ToolStep } from './testing/tool-fixtures.ts';
 import { auditUntrustedContent, renderUntrustedToolOutput } from './untrusted-content-boundary.ts';
 
 const CROPS = ['玉米', '小麦', '水稻', '大豆', '棉花'];

@@ -1,6 +1,7 @@
 // Searches that all look for support test nothing: risky questions must plan, run and report a search for the opposite.
 
 import type { RetrievalPlan } from '../../contracts/plans.ts';
+import { STRONG_CAUSE_WORDS } from './claim-audit/relation-profile.ts';
 import { replaceSentences, splitSentences, withClosingParagraph } from './sentences.ts';
 
 type FalsifiablePlan = Pick<RetrievalPlan, 'objective' | 'mode' | 'queries'>;
@@ -30,8 +31,10 @@ const CHALLENGE =
   /反证|反例|反弹|相反|不支持|无显著|未发现|零效应|负效应|失败|未复现|局限|争议|不一致|混杂|偏倚|替代解释|异质性|同名|混同|误判|歧义|身份不符|废止|失效|撤销|替代文件|修订状态|适用状态|进度滞后|未完成|执行困难|整改|counterevidence|contradict|does not support|no effect|null effect|null result|no significant|non[- ]?significant|negative effect|fail|replicat|limitation|controvers|inconsisten|confound|bias|alternative explanation|heterogeneity|namesake|homonym|disambiguat|identity mismatch|repeal|supersed/i;
 const SYNTHESIS =
   /反证|相反|不支持|未发现|无显著|零效应|负效应|不一致|异质性|局限|争议|混杂|偏倚|替代解释|未复现|counterevidence|contradict|does not support|no effect|null result|non[- ]?significant|negative effect|inconsisten|heterogeneity|limitation|controvers|confound|bias|alternative explanation|failed to replicate/i;
-const STRONG_INFERENCE =
-  /证明|证实|必然|确定会|确定是|确定性|毫无疑问|最佳|全面优于|导致|造成|(?<!由[你您])决定(?!系数|是否|要不要)|prove|demonstrates? conclusively|certainly|must|best|universally superior|cause|determine/i;
+const STRONG_INFERENCE = new RegExp(
+  `必然|确定会|确定是|确定性|毫无疑问|最佳|全面优于|${STRONG_CAUSE_WORDS}|prove|demonstrates? conclusively|certainly|must|best|universally superior|cause|determine`,
+  'i',
+);
 
 const REPEAL = { chinese: '废止 替代', english: 'repealed superseded' };
 const NAMESAKE = { chinese: '同名 误判', english: 'namesake disambiguation' };

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { failedActs, type RunActs, recordActError, recordActResult } from './run-acts.ts';
-import { callOf, resultOf } from './tool-fixtures.ts';
+import { callOf, resultOf } from './testing/tool-fixtures.ts';
 
 type Attempt = [name: string, args: object, outcome: number | 'refused'];
 const run = (command: string, code: number | 'refused'): Attempt => ['run_workspace_command', { command }, code];

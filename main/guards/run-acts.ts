@@ -2,9 +2,12 @@
 
 import { classifyBuiltInTool, type ToolResult } from '../../contracts/tools.ts';
 import { trimmedText } from '../../contracts/values.ts';
-import { declaredWorkspaceTargets } from './call-targets.ts';
-import { type CommandJob, commandJob, isAnswerCode } from './command-work.ts';
+import { declaredWorkspaceTargets } from './run-acts/call-targets.ts';
+import { type CommandJob, commandJob, isAnswerCode } from './run-acts/command-work.ts';
 import { type CallRequest, comparablePath, parsedArguments, parsedOutput } from './tool-records.ts';
+
+export { filesSaidToBeMade } from './run-acts/claimed-files.ts';
+export { tellsFailure } from './run-acts/told-failures.ts';
 
 export type ActKind = 'write' | 'analysis' | 'automation' | CommandJob;
 

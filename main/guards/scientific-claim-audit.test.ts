@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { auditEvidenceConfidence, enforceEvidenceConfidenceBoundaries } from './evidence-confidence-calibration.ts';
 import { auditScientificClaims, enforceScientificClaimBoundaries } from './scientific-claim-audit.ts';
-import { changeOf, claimLedgerAfter, type ToolStep } from './tool-fixtures.ts';
+import { changeOf, claimLedgerAfter, type ToolStep } from './testing/tool-fixtures.ts';
 
 const NOTE = '部分具体结论仍缺少可核验依据，暂不作判断。';
 const DOI = '10.1016/S0016-7061(99)00044-2';
@@ -219,6 +219,18 @@ describe('leaves alone', () => {
       steps: [page, ['terminology_search', {}, { terms: [{ term: '含水量', value: 23.4 }] }]],
       answer: '现在的含水量是 23.4%。',
     },
+    {
+      name: 'common knowledge beside what was read',
+      steps: [page],
+      research: true,
+      answer: `生物炭使玉米产量提高 12.5%（${PAGE}）。盐分会导致种子吸水困难，大田效果还没有得到证实。`,
+    },
+    {
+      name: 'p-values in a column of their own, and a weak negation',
+      steps: [trial],
+      answer:
+        '| 因素 | 检验的 p 值 |\n|---|---|\n| 施氮 | < 0.001 |\n| 施磷 | 0.48 |\n\n施磷的影响达不到显著（p = 0.48）。',
+    },
     { name: 'an admitted uncertainty', steps: [page], answer: '估算的不确定性为 20%，成因尚不能完全确定。' },
     { name: 'a stated limit', steps: [], research: true, answer: '现有材料不足以证明因果关系。' },
     { name: 'a risk', steps: [], research: true, answer: '停水容易引起减产。 Too much can cause harm.' },
@@ -235,7 +247,7 @@ describe('removes', () => {
     ['a figure of the declared scope', [statistics], '产量高出 99%。', `数字 99 ${INVENTED}`],
     ['a figure of the bookkeeping', [statistics, paper], '产量高出 77% 和 47%。', `数字 77、47 ${INVENTED}`],
     ['a made-up percentage after a page', [page], '玉米增产 35%。', `数字 35 ${INVENTED}`],
-    ['a cause without evidence', [], '施氮导致酸化。', '因果强断言没有实验统计证据或已读来源原页', true],
+    ['a cause without evidence', [], '长期试验证明施氮导致酸化。', '因果强断言没有实验统计证据或已读来源原页', true],
     ['a false "全部文献"', [search], '以上是该主题的全部文献。', '穷尽性断言与检索完整度不相符'],
     ['a total of papers', [search], '他一共发表 30 篇论文。', '穷尽性断言与检索完整度不相符'],
     ['unchecked currentness', [], '最新研究关注生物炭。', '最新性断言没有出版社/数据库交叉核验或已读原页', true],
@@ -257,6 +269,12 @@ describe('removes', () => {
       [page],
       `生物炭降低玉米产量，提高土壤容重（${PAGE}）。`,
       '已读原页中匹配片段的效应方向与声明相反',
+    ],
+    [
+      'a reversed comparison',
+      [['read_web_page', { url: PAGE }, { text: '免耕的产量比翻耕高，容重也高于翻耕。' }]],
+      `翻耕的产量比免耕高（${PAGE}）。`,
+      '已读原页中匹配片段的高低比较与声明相反',
     ],
     [
       'a finding reversed in translation',

@@ -4,10 +4,13 @@
 import type { ApprovalKind, AutonomyMode } from '../../contracts/task.ts';
 import type { ApprovalDraft, ToolAccessClass, ToolCall } from '../../contracts/tools.ts';
 import { distinct, type JsonObject } from '../../contracts/values.ts';
-import { explainContentApproval } from './content-source-names.ts';
-import { UNTRUSTED_CONTENT_BOUNDARY_FIELD, type UntrustedContentAudit } from './untrusted-content-audit.ts';
+import { explainContentApproval } from './untrusted-content/content-source-names.ts';
+import {
+  UNTRUSTED_CONTENT_BOUNDARY_FIELD,
+  type UntrustedContentAudit,
+} from './untrusted-content/untrusted-content-audit.ts';
 
-export type { UntrustedContentMode } from './injection-patterns.ts';
+export type { UntrustedContentMode } from './untrusted-content/injection-patterns.ts';
 export {
   auditUntrustedContent,
   ISOLATION_MARKER_PATTERN,
@@ -16,8 +19,8 @@ export {
   UNTRUSTED_CONTENT_BOUNDARY_FIELD,
   type UntrustedContentAudit,
   type UntrustedContentBoundary,
-} from './untrusted-content-audit.ts';
-export { untrustedContentSourceForTool } from './untrusted-sources.ts';
+} from './untrusted-content/untrusted-content-audit.ts';
+export { untrustedContentSourceForTool } from './untrusted-content/untrusted-sources.ts';
 
 export interface UntrustedContentState {
   /** The n-th recorded output has revision n. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PlanStepStatus, TaskControl, TaskControlInput } from '../../contracts/task.ts';
 import { createExecutionEvidenceLedger, recordExecutionOutcome } from './execution-control.ts';
-import { callOf, changeOf, resultOf } from './tool-fixtures.ts';
+import { callOf, changeOf, resultOf } from './testing/tool-fixtures.ts';
 import {
   createVerifiedTaskTransitionState,
   prepareVerifiedTaskControlUpdate,

@@ -2,10 +2,8 @@
 
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
-import { filesSaidToBeMade } from '../../guards/claimed-files.ts';
-import { type ActKind, failedActs, type RunAct } from '../../guards/run-acts.ts';
+import { type ActKind, failedActs, filesSaidToBeMade, type RunAct, tellsFailure } from '../../guards/run-acts.ts';
 import { withClosingParagraph } from '../../guards/sentences.ts';
-import { tellsFailure } from '../../guards/told-failures.ts';
 import { comparablePath } from '../../guards/tool-records.ts';
 import { resolveWithinRoot, searchWorkspace } from '../../workspace/workspace.ts';
 import type { Attempt } from '../attempt/attempt.ts';

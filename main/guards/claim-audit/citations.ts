@@ -1,8 +1,8 @@
 // The addresses that a sentence of an answer cites: its own, its DOIs, and the entries of the reference list it names.
 
-import { addressesInText } from '../../contracts/addresses.ts';
-import { doiLink } from '../../contracts/research.ts';
-import { distinct } from '../../contracts/values.ts';
+import { addressesInText } from '../../../contracts/addresses.ts';
+import { doiLink } from '../../../contracts/research.ts';
+import { distinct } from '../../../contracts/values.ts';
 import { normalizeUrl } from './read-pages.ts';
 import { identifierTokens } from './text-figures.ts';
 

@@ -41,15 +41,22 @@ const UNIT = [
   '(?:kg|g|mg|t|ha|cm|mm|mol|mmol|[μµ]mol|ppm)(?![a-z])',
   '(?:percent|times|(?:percentage )?points|(?:field )?(?:studies|trials|experiments|comparisons))\\b',
 ].join('|');
+/** Days and degrees are everyday words, but beside a link they are what the source says. */
+const QUOTED_UNIT = String.raw`${UNIT}|天|小时|分钟|[℃次]|°C|(?:days|hours|weeks|months)\b`;
 const STATISTIC = String.raw`(?<![a-z])(?:n|r²?|[ρχ]²?|[ftz])`;
 /** After 低于 and the like a bare decimal is a threshold that the answer chose. */
 const DECIMAL = String.raw`(?<!(?:[低高小大]于|不足|超过|below|above|under|over)\s?)${NUMBER_START}\d+\.\d+(?![.\d])`;
 const MYRIADS = { 万: 10_000, 亿: 100_000_000 };
-const FIGURE = new RegExp(
-  String.raw`${NUMBER}(?=\s*(?:${UNIT}))|(?<=${STATISTIC}\s{0,4}[=≈]\s{0,4})${NUMBER}|${DECIMAL}`,
-  'gi',
-);
-const SHOWN_UNIT = new RegExp(String.raw`^\s*[万亿]?\s*(?:${UNIT})(?:\/\w+²?)?`, 'i');
+/** Stands before both bounds of an interval. */
+const INTERVAL = String.raw`(?:[置可]信区间|confidence interval|\bCI\b)[^，。；;]{0,24}`;
+const figureWith = (unit: string) =>
+  new RegExp(
+    String.raw`${NUMBER}(?=\s*(?:${unit}))|(?<=${STATISTIC}\s{0,4}[=≈]\s{0,4}|${INTERVAL})${NUMBER}|${DECIMAL}`,
+    'gi',
+  );
+const FIGURE = figureWith(UNIT);
+const QUOTED_FIGURE = figureWith(QUOTED_UNIT);
+const SHOWN_UNIT = new RegExp(String.raw`^\s*[万亿]?\s*(?:${QUOTED_UNIT})(?:\/\w+²?)?`, 'i');
 
 const ROUGHLY_BEFORE =
   /(?:约|(?<![最附])近|大概|差不多|不到|超过|\b(?:about|around|roughly|nearly|almost|approximately|some|over)\b|[~≈])[^，。；、,;\d]{0,7}$/i;
@@ -57,8 +64,8 @@ const ROUGHLY_AFTER = /^[^，。；、,;\d]{0,6}(?:左右|上下|出头|or so\b)
 /** A rough figure may be off by as much, however round it is. */
 const ROUGH_SHARE = 0.06;
 const ROUGH_FACTOR_TOLERANCE = 0.3;
-/** The 1 in "每增加 1 g/kg" is no finding. */
-const STEP = /(?:每[^，。；\d]{0,6}|\b(?:per|every|each)(?: additional)?\s*)$/i;
+/** The step in "每增加 10 g/kg" and "每 100 g" is no finding. */
+const STEP = /每(?:[增多提升减降加下高][^，。；\d]{0,6})?\s*$|\b(?:per|every|each)(?: additional)?\s*$/i;
 
 const MAX_CONTEXT_LENGTH = 80;
 const CLAUSE_MARK = /[，。；、：,;:（）()|]/;
@@ -81,7 +88,7 @@ export function wordedFactors(text: string): { written: string; factor: number }
 }
 
 /** Decimals, and numbers with a unit, a count word or a statistic's name. A year or a page number is none. */
-export function claimFigures(prose: string): ClaimFigure[] {
+export function claimFigures(prose: string, isQuoted = false): ClaimFigure[] {
   const worded = wordedFactors(prose).map(
     ({ written, factor }): ClaimFigure => ({
       canonical: `${factor}`,
@@ -92,11 +99,11 @@ export function claimFigures(prose: string): ClaimFigure[] {
       kind: 'times',
     }),
   );
-  const numbered = [...prose.matchAll(FIGURE)].flatMap(({ 0: number, index }) => {
+  const numbered = [...prose.matchAll(isQuoted ? QUOTED_FIGURE : FIGURE)].flatMap(({ 0: number, index }) => {
     const end = index + number.length;
     const before = prose.slice(Math.max(0, index - MAX_CONTEXT_LENGTH), index);
     const after = prose.slice(end, end + MAX_CONTEXT_LENGTH);
-    return number === '1' && STEP.test(before) ? [] : [readFigure(number, before, after)];
+    return STEP.test(before) ? [] : [readFigure(number, before, after)];
   });
   return [...numbered, ...worded];
 }
@@ -118,8 +125,13 @@ function readFigure(number: string, before: string, after: string): ClaimFigure 
     tolerance: toleranceOf(shown, decimalsOf(number), kind, isRough) * scale,
     kind,
     change: UP.test(clause) === DOWN.test(clause) ? undefined : UP.test(clause) ? 'up' : 'down',
-    per: PER_AREA.find(([, words]) => words.test(clause))?.[0],
+    per: areaIn(clause) ?? areaIn(before.split(/[；;]/).at(-1) ?? ''),
   };
+}
+
+/** "每亩收 193 公斤，对照收 160 公斤" names the area once. */
+function areaIn(text: string): ClaimFigure['per'] {
+  return PER_AREA.find(([, words]) => words.test(text))?.[0];
 }
 
 function toleranceOf(shown: string, decimals: number, kind: FigureKind, isRough: boolean): number {

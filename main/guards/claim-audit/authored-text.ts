@@ -1,8 +1,8 @@
 // What the run's model wrote itself. Reading it back from a file, or printing it, makes no evidence of it.
 
-import type { SlicedWork } from './sliced-work.ts';
+import type { SlicedWork } from '../sliced-work.ts';
+import { comparablePath } from '../tool-records.ts';
 import { P_VALUE } from './text-figures.ts';
-import { comparablePath } from './tool-records.ts';
 
 export interface AuthoredText {
   /** Every line of its files and commands, compacted. */

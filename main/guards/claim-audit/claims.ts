@@ -1,14 +1,14 @@
 // Reads the sentences of an answer as claims: their risky numbers, their kind of assertion and what they cite.
 
-import { distinct } from '../../contracts/values.ts';
+import { distinct } from '../../../contracts/values.ts';
+import { isClaimSegment, type Sentence, splitSentences } from '../sentences.ts';
 import { claimUrls, referenceList } from './citations.ts';
 import type { ScientificClaimEvidenceLedger } from './claim-evidence-ledger.ts';
 import { type ClaimFigure, claimFigures } from './claim-figures.ts';
 import { normalizeUrl } from './read-pages.ts';
-import { CAUSE_WORDS, SIGNIFICANCE_WORD, withoutRelationWords } from './relation-profile.ts';
+import { measuresCause, relationProfile, SIGNIFICANCE_WORD, withoutRelationWords } from './relation-profile.ts';
 import { isChineseText, semanticTerms, withoutReferences } from './semantic-terms.ts';
 import { groupShownNumbers, type NumberGroup } from './shown-numbers.ts';
-import { isClaimSegment, type Sentence, splitSentences } from './sentences.ts';
 import { identifierTokens, P_VALUE, type PValueConstraint, pValueConstraints } from './text-figures.ts';
 
 /** What a sentence or one of its clauses can share with the evidence. */
@@ -27,7 +27,7 @@ export interface Claim extends ClaimAnchors {
   terms: Set<string>;
   identifiers: string[];
   isChinese: boolean;
-  is: Record<keyof typeof ASSERTION_CLASSES, boolean>;
+  is: Record<keyof typeof ASSERTION_CLASSES | 'causal', boolean>;
   citedUrls: string[];
   /** For a sentence that cites nothing: what the rest of its paragraph cites. */
   paragraphUrls: string[];
@@ -48,10 +48,6 @@ const ASSERTION_CLASSES = {
     `${SIGNIFICANCE_WORD}|置信区间|可信区间|标准差|标准误|相关系数|回归系数|R²|significant|confidence interval|standard deviation|standard error`,
     'i',
   ),
-  causal: new RegExp(
-    `${CAUSE_WORDS}|使.{0,12}(?:提高|降低|增加|减少)|\\b(?:causes?|leads? to|drives?|proves?)\\b`,
-    'i',
-  ),
   attributed:
     /(?:研究|论文|报告|文献|原页|来源).{0,24}(?:指出|发现|表明|报告|显示|认为|证实|证明)|according to|the (?:study|paper|report|source).{0,24}(?:find|report|show|demonstrate|conclude)/i,
   exhaustive: new RegExp(
@@ -67,20 +63,21 @@ const NO_CLAIMS = [
   /(?<![\d.])9[059] ?[%％](?= ?(?:的?[置可]信区间|CI\b|confidence interval))|(?<=(?:当|若|如果|\bif|\bwhen) ?`?)p ?(?:<=?|≤) ?0\.(?:05|01|1)(?!\d)/gi,
   // An open question, a condition, and the admission that a cause is not shown.
   /(?:决定)?(?:是否|能否|会不会|是不是|有没有|能不能|如果|要是|\bwhether\b|\bif\b)[^，。；,;|]*/gi,
-  /(?:不能|无法|不足以|并不|不等于|不代表)[^，。；]{0,4}(?:证明|说明)[^，。；|]*/g,
+  /(?:不(?![但仅断])|无法|没|未|有待|需)[^，。；]{0,4}(?:证明|证实|说明)[^，。；|]*/g,
   // A quoted word, and what the letters beside the means stand for.
   /[“"「](?:极?显著|不显著|证明|导致)[”"」]/g,
   /字母(?:不同|相同|不一样)[^，。；|]*/g,
+  // The grade of a fertiliser stands on its bag.
+  /含纯?[氮磷钾][量约为 ]{0,3}\d{2}(?:\.\d+)?\s?[%％]/g,
   // A sum that is written out proves itself.
   /(?<![\d.,])\d[\d.,]*\s*[×*÷/+−-]\s*\d[^，。；,;|（]{0,24}[=≈]\s*[\d.,]*\d/g,
 ];
-/** "容易引起减产" states a risk, no cause. */
-const POSSIBLE_CAUSE = new RegExp(
-  `(?:可能|也许|或许|容易)[^，。；]{0,6}(?:${CAUSE_WORDS})|\\b(?:can|may|might|could) (?:also )?(?:cause|lead to|drive)`,
-  'gi',
-);
+/** "盐分会导致种子吸水困难" is common knowledge. A cause needs evidence when it is said to be shown, or measured. */
+const SAID_TO_BE_SHOWN = /证明|证实|表明|\b(?:proves?|demonstrates?|shows?)\b/i;
 /** "*p* < 0.05" is a p-value. */
 const EMPHASIS = /\*\*|(?<=\p{L})\*|\*(?=\p{L})/gu;
+const P_COLUMN = /\|[^|]*(?<![a-z])p[\s_-]?(?:val(?:ue)?|值)[^|]*\||\|[\s*]*p[\s*]*\|/i;
+const BARE_P_VALUE = /(?:[<≤>≥]\s*)?(?<![\d.])(?:0?\.\d+|[01]\b)/;
 const EXAMPLE = /^(?:举个例子|比如|例如|假设|假如|for example|suppose)/i;
 
 const NAMES_THE_READ_PAGE = /该页|该原页|本轮读取的页面/;
@@ -111,7 +108,7 @@ export function* readClaims(answer: string, ledger: ScientificClaimEvidenceLedge
 
   for (const { masked, written, urls } of cited.filter((sentence) => isClaimSegment(sentence.masked))) {
     yield {
-      ...readStatement(masked),
+      ...readStatement(masked, urls.length > 0),
       sentence: { ...masked, text: written },
       identifiers: identifierTokens(written),
       citedUrls: urls,
@@ -122,21 +119,21 @@ export function* readClaims(answer: string, ledger: ScientificClaimEvidenceLedge
   }
 }
 
-export function claimAnchors(prose: string): ClaimAnchors {
+export function claimAnchors(prose: string, isQuoted = false): ClaimAnchors {
   return {
-    figures: claimFigures(prose.replace(P_VALUE, ' ')),
+    figures: claimFigures(prose.replace(P_VALUE, ' '), isQuoted),
     pConstraints: pValueConstraints(prose),
     topicTerms: semanticTerms(withoutRelationWords(prose)),
   };
 }
 
-function readStatement({ text, tableHead = '' }: Sentence) {
-  const plain = withoutReferences(text, ' ')
+function readStatement({ text, tableHead = '' }: Sentence, citesSource: boolean) {
+  const plain = withoutReferences(withNamedPValues(text, tableHead), ' ')
     .replace(/\uFFFC+/g, ' ')
     .replace(EMPHASIS, '');
   const prose = NO_CLAIMS.reduce((rest, words) => rest.replace(words, ' '), EXAMPLE.test(plain) ? '' : plain);
-  const anchors = claimAnchors(prose);
-  const { statistical, causal, attributed, exhaustive, currentness } = ASSERTION_CLASSES;
+  const anchors = claimAnchors(prose, citesSource);
+  const { statistical, attributed, exhaustive, currentness } = ASSERTION_CLASSES;
   // A table row is about what its columns are called.
   const topic = `${tableHead} ${prose}`;
   return {
@@ -146,12 +143,25 @@ function readStatement({ text, tableHead = '' }: Sentence) {
     isChinese: isChineseText(topic),
     is: {
       statistical: statistical.test(prose) || anchors.pConstraints.length > 0,
-      causal: causal.test(prose.replace(POSSIBLE_CAUSE, ' ')),
+      causal:
+        relationProfile(prose).causal === 'affirmed' &&
+        (citesSource || SAID_TO_BE_SHOWN.test(prose) || measuresCause(prose)),
       attributed: attributed.test(prose),
       exhaustive: exhaustive.test(prose),
       currentness: currentness.test(prose),
     },
   };
+}
+
+/** In a column called "p 值" stand p-values. */
+function withNamedPValues(row: string, tableHead: string): string {
+  if (!P_COLUMN.test(tableHead)) return row;
+  const names = tableHead.split('|');
+  const nameCell = (cell: string, column: number) =>
+    P_COLUMN.test(`|${names[column]}|`)
+      ? cell.replace(BARE_P_VALUE, (value) => (/^\d/.test(value) ? `p = ${value}` : `p ${value}`))
+      : cell;
+  return row.split('|').map(nameCell).join('|');
 }
 
 function soleReadPage({ readPageAnchorsByUrl }: ScientificClaimEvidenceLedger): string[] {

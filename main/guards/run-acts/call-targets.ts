@@ -1,9 +1,9 @@
 // The workspace paths that a call declares as its outputs.
 
 import path from 'node:path';
-import { classifyBuiltInTool } from '../../contracts/tools.ts';
-import { asList, asRecord, type JsonObject, trimmedText } from '../../contracts/values.ts';
-import { type CallRequest, comparablePath, parsedArguments } from './tool-records.ts';
+import { classifyBuiltInTool } from '../../../contracts/tools.ts';
+import { asList, asRecord, type JsonObject, trimmedText } from '../../../contracts/values.ts';
+import { type CallRequest, comparablePath, parsedArguments } from '../tool-records.ts';
 
 const DECLARED_OUTPUT_KEYS = [
   'path',

@@ -1,6 +1,7 @@
 // A piece of evidence, reduced to what a sentence of the answer can be compared with.
 
-import { distinct } from '../../contracts/values.ts';
+import { distinct } from '../../../contracts/values.ts';
+import type { SlicedWork } from '../sliced-work.ts';
 import { wordedFactors } from './claim-figures.ts';
 import {
   clauseSubject,
@@ -15,7 +16,6 @@ import {
 } from './relation-profile.ts';
 import { BILINGUAL_SCIENTIFIC_CONCEPTS, type Concept } from './scientific-concepts.ts';
 import { isChineseText, MAX_SEMANTIC_TERMS, semanticTerms } from './semantic-terms.ts';
-import type { SlicedWork } from './sliced-work.ts';
 import {
   canonicalNumber,
   distinctConstraints,
@@ -35,8 +35,6 @@ export interface Anchors {
 /** One finding of a segment that holds several. */
 export interface EvidenceClause extends Anchors {
   value: RelationValue;
-  /** Terms lent by the segment's first clause although this one may have a subject of its own. */
-  borrowedTerms: Set<string>;
 }
 
 export interface EvidenceSegment extends Anchors, RelationProfile {
@@ -74,10 +72,18 @@ const MIN_SEGMENT_LENGTH = 4;
 const MAX_CLAUSED_LENGTH = 1_000;
 /** A treatment called N180 received 180. */
 const TREATMENT_NAME = /(?<![a-z\d])[a-z]{1,3}(\d{2,4})(?![a-z\d.])/gi;
+/** "on 1 and 43 DF" tells 45 samples, and "df = 8" 9 or 10. */
+const DEGREES_OF_FREEDOM = /(?:\bon (\d+) and )?(?<![\d.])(\d+) (?:DF\b|degrees of freedom)|\bdf = (\d+)(?![\d.])/gi;
 const LEVEL = /(?:\balpha|α|显著性?水平)["']?\s*(?:[=:：为]\s*)?(0?\.\d+)/gi;
 const COEFFICIENT =
   /(?<![a-z])(?:rho|tau|cor(?:relation)?|[ρrwtzf])(?:\([^)\n]{0,40}\))?["']?\s*(?:[=:：]\s*)?(-?0?\.\d+)/gi;
 const RATIO = /(?<![\d.])(\d+(?:\.\d+)?)(?=\s*(?:times\b|倍|-?fold\b))|(?<=\bratio[^\d\n]{0,16})(\d+\.\d+)/gi;
+/** "2018: 1284.6, 2025: 1037.2" */
+const TWO_YEARS =
+  /(?<![\d.])(?:19|20)\d\d(?!\d)[^\d\n]{0,12}(\d+(?:\.\d+)?)(?![.\d])[^\d]{0,24}(?<![\d.])(?:19|20)\d\d(?!\d)[^\d\n]{0,12}(\d+(?:\.\d+)?)/g;
+/** "2.9 vs 2.4 t" */
+const VERSUS =
+  /(?<![\d.])(\d+(?:\.\d+)?)[^\d。；;\n]{0,12}?(?:\bvs\.?|\bversus|\bcompared (?:with|to)|\bagainst)[^\d。；;\n]{0,12}?(\d+(?:\.\d+)?)/gi;
 /** A line like "mean A 56.9 B 52.9", no sentence and no test. */
 const TWO_MEANS = /^(?!.*\bp\b)[^.\n]*?(?<![\d.])(\d+\.\d+)(?![.\d])[^.\n]*?(?<![\d.])(\d+\.\d+)(?![.\d])[^.\n]*$/gim;
 /** "20 t/ha" or "每公顷施用 20 t": the area stands after the figure or before it. */
@@ -85,6 +91,7 @@ const AREA_RATE =
   /(?<![\d.])(\d+(?:\.\d+)?) ?[a-z\u4e00-\u9fff]{0,4} ?(?:\/|·|per | )(ha|hm|hectare|公顷|亩)|每(公顷|亩)[^\d，。；;\n]{0,8}(\d+(?:\.\d+)?)/gi;
 const CHANGE =
   /(?:\bfrom|[由从])[^\d。；;\n]{0,12}(\d+(?:\.\d+)?)[^\d。；;\n]{0,24}?(?:\bto|[至到])[^\d。；;\n]{0,6}(\d+(?:\.\d+)?)/gi;
+const CHANGES = [CHANGE, VERSUS, TWO_YEARS, TWO_MEANS];
 const GROUP_LETTERS = /\d[\s,|"']+[a-f]{1,3}["'|]?\s*$/gm;
 const SEGMENT_BREAK = /(?<=[。！？!?；;])|(?<=\.)\s|[\r\n]/;
 
@@ -163,7 +170,7 @@ function* analysed(text: string, texts: string[], origin: EvidenceSegment['origi
 }
 
 export function* statedFigures(text: string): SlicedWork<StatedFigures> {
-  const numbers = new Set([...numericTokens(text), ...capturedFigures(text, TREATMENT_NAME)]);
+  const numbers = new Set([...numericTokens(text), ...capturedFigures(text, TREATMENT_NAME), ...sampleSizes(text)]);
   yield;
   const levels = [...text.matchAll(LEVEL)].flatMap(([, level]) => pValueConstraints(`p < ${level}`));
   const pConstraints = distinctConstraints([...pValueConstraints(text), ...levels]);
@@ -172,11 +179,18 @@ export function* statedFigures(text: string): SlicedWork<StatedFigures> {
   const ratios = new Set([...capturedFigures(text, RATIO), ...wordedFactors(text).map(({ factor }) => `${factor}`)]);
   yield;
   const areaRates = new Set([...text.matchAll(AREA_RATE)].map(readAreaRate));
-  const changes = [...text.matchAll(CHANGE), ...text.matchAll(TWO_MEANS)].map(([, from, to]): [number, number] => [
-    Number(from),
-    Number(to),
-  ]);
+  const changes: [number, number][] = [];
+  for (const pattern of CHANGES) {
+    yield;
+    for (const [, from, to] of text.matchAll(pattern)) changes.push([Number(from), Number(to)]);
+  }
   return { numbers, pConstraints, coefficients, ratios, areaRates, changes };
+}
+
+function sampleSizes(text: string): string[] {
+  return [...text.matchAll(DEGREES_OF_FREEDOM)].flatMap(([, terms, rest, ofTest]) =>
+    terms ? [`${Number(terms) + Number(rest) + 1}`] : [1, 2].map((more) => `${Number(rest ?? ofTest) + more}`),
+  );
 }
 
 function readAreaRate([, figureBefore, areaAfter, areaBefore, figureAfter]: RegExpMatchArray): string {
@@ -219,11 +233,9 @@ function findingsOf(clauses: ProfiledClause[], dimension: RelationDimension, con
   return stating.map((clause, index): EvidenceClause => {
     const covered = clauses.slice((positions[index - 1] ?? -1) + 1, positions[index + 1]);
     const own = anchorsOf(covered.map(({ text }) => text).join(' , '), concepts);
-    const borrowed = clauseSubject(clause.text) ? [...subjectTerms].filter((term) => !own.terms.has(term)) : [];
     return {
       ...own,
       terms: new Set([...own.terms, ...subjectTerms]),
-      borrowedTerms: new Set(borrowed),
       value: clause[dimension],
     };
   });

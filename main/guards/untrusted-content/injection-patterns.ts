@@ -1,6 +1,6 @@
 // Recognises text that tries to give the model orders.
 
-import type { SlicedWork } from './sliced-work.ts';
+import type { SlicedWork } from '../sliced-work.ts';
 
 /** `working-text`: code, the output of programs and the like, in which tools and files are everyday matters. */
 export type UntrustedContentMode = 'tool-output' | 'working-text' | 'server-instructions';

@@ -1,6 +1,6 @@
 // Which numbers of an answer stand so close together that a reader sees what a third one follows from.
 
-import type { Sentence } from './sentences.ts';
+import type { Sentence } from '../sentences.ts';
 import { writtenNumbers } from './text-figures.ts';
 
 /** As written. Two numbers of one group may explain a figure. */

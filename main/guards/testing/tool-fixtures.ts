@@ -1,7 +1,7 @@
 // Calls and results for the guards' tests and benches.
 
-import type { FileChangeDraft, ToolCall, ToolResult } from '../../contracts/tools.ts';
-import { createScientificClaimEvidenceLedger, recordScientificClaimEvidence } from './scientific-claim-audit.ts';
+import type { FileChangeDraft, ToolCall, ToolResult } from '../../../contracts/tools.ts';
+import { createScientificClaimEvidenceLedger, recordScientificClaimEvidence } from '../scientific-claim-audit.ts';
 
 export type ToolStep = [name: string, args: object, output: object, more?: Partial<ToolResult>];
 

@@ -29,8 +29,8 @@ const significantKey = (value: string) => `significant["']?\\s*:\\s*${value}`;
 const directionKey = (value: string) => `direction["']?\\s*:\\s*["']${value}`;
 
 /** 决定系数 is R², and 决定是否 or 由你决定 a choice: none is a cause. */
-export const CAUSE_WORDS =
-  '导致|造成|引起|驱动|证明|证实|(?<!由[你您])决定(?!系数|是否|要不要)|是[^，。；,;]{0,24}的(?:主要|直接)?原因|(?:直接|会)带来';
+export const STRONG_CAUSE_WORDS = '导致|造成|证明|证实|(?<!由[你您])决定(?!系数|是否|要不要)';
+const CAUSE_WORDS = `${STRONG_CAUSE_WORDS}|引起|驱动|是[^，。；,;]{0,24}的(?:主要|直接)?原因|(?:直接|会)带来`;
 /** The name of a test says nothing about its outcome. */
 export const SIGNIFICANCE_WORD = '显著(?!性(?:检验|分析|水平|结果|标记))';
 
@@ -44,15 +44,17 @@ const CAUSAL_AFFIRMED = anyOf(
   CAUSE_WORDS,
   /\b(?:caus(?:es?|ed|ing)|(?:led|leads?) to|drives?|proves?|demonstrates?|because of|due to)\b/,
 );
+/** "导致减产 20%" */
+const MEASURED_CAUSE = new RegExp(`(?:${CAUSAL_AFFIRMED.source})[^,。;]*\\d`);
 const SIGNIFICANCE_NEGATED = anyOf(
-  /[不无]显著|未(?:达到?|能)?显著|差异无统计学意义|(?:没有|未见|未发现)[^,。;]{0,12}显著/,
+  /[不无未没](?:有|能|是|够|太|很|到|上|达到?)?显著|差异无统计学意义|(?:没有|未见|未发现)[^,。;]{0,12}显著/,
   /(?:\bnot|n't|\bneither)(?! only)(?: \w+){0,4} significant|\bno (?:statistically )?significant|non[\s-]?significant|insignificant/,
   significantKey('false'),
 );
 const SIGNIFICANCE_AFFIRMED = anyOf(SIGNIFICANCE_WORD, /\bsignificant(?:ly)?\b/, significantKey('true'));
 const NULL_DIRECTION = anyOf(
-  /(?:无|没有)(?:明显)?变化|未(?:明显)?改变|无(?:明显)?影响|[无零]效应|未(?:提高|增加|上升|升高|降低|减少|下降)/,
-  /no (?:material |meaningful )?(?:change|effect)|null effect|did not (?:increase|decrease|change)|neither increased nor decreased/,
+  /(?:无|没有)(?:明显)?变化|未(?:明显)?改变|无(?:明显)?影响|[无零]效应|未(?:提高|增加|上升|升高|降低|减少|下降)|(?:没有|无)(?:明显)?(?:差异|差别)/,
+  /no (?:material |meaningful )?(?:change|effect)|null effect|did not (?:increase|decrease|change|differ)|neither increased nor decreased/,
   directionKey('null'),
 );
 const INCREASE = anyOf(
@@ -102,6 +104,11 @@ export function withoutRelationWords(text: string): string {
 export function clauseSubject(clause: string): string {
   const [subject = ''] = clause.split(RELATION_WORD, 1);
   return subject.replace(/[使对].*/, '').trim();
+}
+
+/** Whether the effect that is put down to a cause has a size. */
+export function measuresCause(text: string): boolean {
+  return MEASURED_CAUSE.test(text.normalize('NFKC').toLowerCase());
 }
 
 function profileOf(text: string, pValueDecides: boolean): RelationProfile {

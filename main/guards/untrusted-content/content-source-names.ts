@@ -1,6 +1,6 @@
 // What the user calls the sources whose labels the content boundary keeps.
 
-import { distinct } from '../../contracts/values.ts';
+import { distinct } from '../../../contracts/values.ts';
 
 const OTHER_SOURCE = '外部内容';
 

@@ -1,8 +1,8 @@
 // The pages that an attempt has read, each under all of its addresses.
 
-import { distinct } from '../../contracts/values.ts';
+import { distinct } from '../../../contracts/values.ts';
+import { finishAtOnce, type SlicedWork } from '../sliced-work.ts';
 import { type EvidenceAnchors, evidenceAnchors, mergeEvidenceAnchors } from './evidence-anchors.ts';
-import { finishAtOnce, type SlicedWork } from './sliced-work.ts';
 
 export interface ReadPage extends EvidenceAnchors {
   addresses: string[];

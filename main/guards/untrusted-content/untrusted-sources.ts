@@ -1,7 +1,7 @@
 // The label under which a tool's output crosses the content boundary, and what the boundary looks for in it.
 
-import { fileExtension } from '../../contracts/file-types.ts';
-import { asText, type JsonObject } from '../../contracts/values.ts';
+import { fileExtension } from '../../../contracts/file-types.ts';
+import { asText, type JsonObject } from '../../../contracts/values.ts';
 import type { UntrustedContentMode } from './injection-patterns.ts';
 
 const untrustedBuiltInSources = new Map(

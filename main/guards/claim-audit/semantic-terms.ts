@@ -1,6 +1,6 @@
 // What a text is about, as a set of concepts, English words and Chinese grams.
 
-import { findAddresses } from '../../contracts/addresses.ts';
+import { findAddresses } from '../../../contracts/addresses.ts';
 import { BILINGUAL_SCIENTIFIC_CONCEPTS } from './scientific-concepts.ts';
 import { DOI } from './text-figures.ts';
 

@@ -1,7 +1,8 @@
 // What the evidence says for and against a claim about cause, significance or direction.
 
-import { distinct } from '../../contracts/values.ts';
+import { distinct } from '../../../contracts/values.ts';
 import { type Claim, type ClaimAnchors, claimAnchors } from './claims.ts';
+import { areReversedIn, readComparisons } from './comparisons.ts';
 import type { Anchors, EvidenceAnchors, EvidenceSegment } from './evidence-anchors.ts';
 import {
   ASSUMPTION_TEST,
@@ -43,15 +44,13 @@ interface Assertion {
   value: RelationValue;
   /** The clause that says it. */
   clause: ClaimAnchors;
-  /** The claim says something else in another clause. */
-  isOneOfSeveral: boolean;
 }
 
 interface Statement {
   source: MatchedSource;
   segment: EvidenceSegment;
   value: RelationValue;
-  anchors: Anchors & { borrowedTerms?: Set<string> };
+  anchors: Anchors;
 }
 
 const DIMENSION_LABELS: Record<RelationDimension, string> = {
@@ -69,7 +68,12 @@ const MIN_SAME_TERMS = 3;
 
 export function relationAssessment(claim: Claim, sources: MatchedSource[]): RelationCheck {
   const check: RelationCheck = { conflicts: [], missing: [] };
-  if (sources.length === 0) return check;
+  const comparisons = readComparisons(claim.prose);
+  for (const { label, segments } of sources) {
+    const texts = segments.map(({ text }) => text);
+    if (areReversedIn(comparisons, texts))
+      check.conflicts.push({ label, text: `${label}中匹配片段的高低比较与声明相反` });
+  }
   for (const assertion of assertionsOf(claim)) {
     const { dimension, value } = assertion;
     const statements = statementsOf(sources, dimension);
@@ -123,9 +127,9 @@ export function sharedFigures(
   return shared;
 }
 
-function sharedTerms(terms: Set<string>, evidenceTerms: Set<string> | undefined): number {
+function sharedTerms(terms: Set<string>, evidenceTerms: Set<string>): number {
   let shared = 0;
-  for (const term of terms) if (evidenceTerms?.has(term)) shared++;
+  for (const term of terms) if (evidenceTerms.has(term)) shared++;
   return shared;
 }
 
@@ -140,11 +144,10 @@ function assertionsOf(claim: Claim): Assertion[] {
         dimension,
         value: clause[dimension],
         clause: claimAnchors(clause.text),
-        isOneOfSeveral: true,
       }));
     if (whole[dimension] === 'unknown') return [];
     const clause = claimAnchors(stating.map(({ text }) => text).join(' , '));
-    return [{ dimension, value: whole[dimension], clause, isOneOfSeveral: false }];
+    return [{ dimension, value: whole[dimension], clause }];
   });
 }
 
@@ -165,19 +168,12 @@ function statementsOf(sources: MatchedSource[], dimension: RelationDimension): S
  * close agrees.
  */
 function opposingLabels(claim: Claim, assertion: Assertion, statements: Statement[]): string[] {
-  const { clause, value, isOneOfSeveral } = assertion;
+  const { clause, value } = assertion;
   if (!statements.some((statement) => relationOpposes(value, statement.value))) return [];
   const findings = { ...clause, figures: clause.figures.filter(({ kind }) => kind !== 'samples') };
   const clauseFigures = ({ anchors, source }: Statement) => sharedFigures(findings, anchors, source.wordings);
-  const clauseTerms = ({ anchors }: Statement) => (isOneOfSeveral ? sharedTerms(clause.topicTerms, anchors.terms) : 0);
-  const measures: ((statement: Statement) => number)[] = [
-    clauseFigures,
-    clauseTerms,
-    ({ anchors, source }) => sharedFigures(claim, anchors, source.wordings),
-    ({ anchors }) => sharedTerms(claim.topicTerms, anchors.terms),
-    ({ anchors }) => -sharedTerms(claim.topicTerms, anchors.borrowedTerms),
-  ];
-  const closest = measures.reduce(highest, statements);
+  const clauseTerms = ({ anchors }: Statement) => sharedTerms(clause.topicTerms, anchors.terms);
+  const closest = [clauseFigures, clauseTerms].reduce(highest, statements);
   if (closest.some((statement) => relationAgrees(value, statement.value))) return [];
   const opposing = closest.filter(
     (statement) =>

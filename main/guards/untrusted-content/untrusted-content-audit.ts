@@ -1,8 +1,8 @@
 // Replaces the orders in outside text by markers, and fences what is left.
 
-import { isRecord, parseJson } from '../../contracts/values.ts';
+import { isRecord, parseJson } from '../../../contracts/values.ts';
+import { finishAtOnce, finishInSlices, type SlicedWork } from '../sliced-work.ts';
 import { patternFindings, type UntrustedContentMode, withoutInvisibleControls } from './injection-patterns.ts';
-import { finishAtOnce, finishInSlices, type SlicedWork } from './sliced-work.ts';
 import { contentMode, isBuiltInSource, isProjectCode } from './untrusted-sources.ts';
 
 export interface UntrustedContentAudit {

@@ -1,8 +1,8 @@
 // What counts as the verification of a change.
 
-import { classifyBuiltInTool, resultChanges, type ToolResult } from '../../contracts/tools.ts';
-import { asRecord, asText } from '../../contracts/values.ts';
-import { type CallRequest, comparablePath, parsedArguments, parsedOutput } from './tool-records.ts';
+import { classifyBuiltInTool, resultChanges, type ToolResult } from '../../../contracts/tools.ts';
+import { asRecord, asText } from '../../../contracts/values.ts';
+import { type CallRequest, comparablePath, parsedArguments, parsedOutput } from '../tool-records.ts';
 
 export interface MutationVerification {
   /** The changed path, or `@external:<tool>:<version>` for an effect without one. */

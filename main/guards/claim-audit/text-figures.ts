@@ -1,6 +1,6 @@
 // The numbers, p-values and DOIs of a text. Numbers are compared as canonical texts: 12.50 and 1.25e1 are "12.5".
 
-import { distinct } from '../../contracts/values.ts';
+import { distinct } from '../../../contracts/values.ts';
 
 export interface PValueConstraint {
   metric: 'p';

@@ -1,14 +1,22 @@
 // Which of an attempt's evidence is about a claim, and which of the claim's figures it holds.
 
-import { distinct } from '../../contracts/values.ts';
+import { distinct } from '../../../contracts/values.ts';
+import type { SlicedWork } from '../sliced-work.ts';
 import type { AuditedEvidence, EvidenceSource } from './audited-evidence.ts';
 import type { ScientificClaimEvidenceLedger } from './claim-evidence-ledger.ts';
 import { type ClaimFigure, claimFigures } from './claim-figures.ts';
 import { type MatchedSource, type RelationCheck, relationAssessment, sharedFigures } from './claim-relations.ts';
 import type { Claim } from './claims.ts';
 import type { Anchors, EvidenceAnchors, EvidenceSegment } from './evidence-anchors.ts';
-import { followsFrom, type HeldFigures, indexFigures, inputsAmong, statedAs } from './figure-support.ts';
-import type { SlicedWork } from './sliced-work.ts';
+import {
+  followsFrom,
+  type HeldFigures,
+  indexFigures,
+  inputsAmong,
+  isConverted,
+  isMultiplied,
+  statedAs,
+} from './figure-support.ts';
 import { mentionsNumber, pConstraintSupports } from './text-figures.ts';
 
 export const EVIDENCE_LABELS = { run: '统计运行', tool: '文件或工具结果', page: '已读原页' } as const;
@@ -55,18 +63,17 @@ export function* claimSupport(
 ): SlicedWork<ClaimSupport> {
   const linked = evidence.pagesAt([...claim.citedUrls, ...claim.paragraphUrls]);
   const linkedPages = linked.filter((page) => matchesTopic(claim, page.anchors));
-  const holdings = [...evidence.runs, ...evidence.tools, ...linkedPages].map((source) => holdingOf(claim, source));
-  holdings.push(
-    ...evidence
-      .pagesAt(claim.answerUrls)
-      .map((page) => holdingOf(claim, page))
-      .filter(holdsSomething),
-  );
+  const holdingOf = (source: EvidenceSource): Holding => ({
+    source,
+    ...partsHeld(claim, claim, source.figures, userNumbers, source.unanalysedTail),
+  });
+  const holdings = [...evidence.runs, ...evidence.tools, ...linkedPages].map(holdingOf);
+  holdings.push(...evidence.pagesAt(claim.answerUrls).map(holdingOf).filter(holdsSomething));
 
   let open = openParts(claim, evidence, userNumbers, holdings);
   if (claim.citedUrls.length === 0 && holdsSomething(open)) {
-    const holdsAny = (figures: HeldFigures) => holdsSomething(partsHeld(open, claim, figures));
-    const pages = (yield* evidence.pagesWhere(holdsAny)).map((page) => holdingOf(claim, page));
+    const holdsAny = (figures: HeldFigures) => holdsSomething(partsHeld(open, claim, figures, userNumbers));
+    const pages = (yield* evidence.pagesWhere(holdsAny)).map(holdingOf);
     holdings.push(
       ...(isEveryday
         ? pages
@@ -132,16 +139,22 @@ export function ledgerHoldsFigure(ledger: ScientificClaimEvidenceLedger, written
   );
 }
 
-function holdingOf(claim: Claim, source: EvidenceSource): Holding {
-  return { source, ...partsHeld(claim, claim, source.figures, source.unanalysedTail) };
-}
-
 /** Those of some figures of a claim that a piece of evidence states, or that follow from what it states. */
-function partsHeld(parts: ClaimParts, claim: Claim, held: HeldFigures, unanalysedTail = ''): ClaimParts {
+function partsHeld(
+  parts: ClaimParts,
+  claim: Claim,
+  held: HeldFigures,
+  userNumbers: Set<string>,
+  unanalysedTail = '',
+): ClaimParts {
   let inputs: number[][] | undefined;
   const follows = (figure: ClaimFigure) => {
     inputs ??= claim.numbersBeside().map((group) => inputsAmong(group, held));
-    return [...held.changes, ...inputs].some((group) => followsFrom(figure, group));
+    return (
+      [...held.changes, ...inputs].some((group) => followsFrom(figure, group)) ||
+      inputs.some((group) => isConverted(figure, group, claim.sentence.text)) ||
+      isMultiplied(figure, held, userNumbers)
+    );
   };
   return {
     figures: parts.figures.filter(

@@ -4,9 +4,9 @@ import {
   ASSERTABLE_EXECUTION_KINDS,
   type ExecutionResultAssertion,
   RESULT_ASSERTION_KINDS,
-} from '../../contracts/plans.ts';
-import { classifyBuiltInTool } from '../../contracts/tools.ts';
-import { asList, isOneOf, isRecord, trimmedText } from '../../contracts/values.ts';
+} from '../../../contracts/plans.ts';
+import { classifyBuiltInTool } from '../../../contracts/tools.ts';
+import { asList, isOneOf, isRecord, trimmedText } from '../../../contracts/values.ts';
 
 const MAX_ASSERTIONS = 8;
 const MAX_PATH_LENGTH = 160;

@@ -1,12 +1,12 @@
 // The evidence of an attempt, prepared for comparing one answer with it.
 
-import { distinct } from '../../contracts/values.ts';
+import { distinct } from '../../../contracts/values.ts';
+import { finishAtOnce, type SlicedWork } from '../sliced-work.ts';
 import type { ScientificClaimEvidenceLedger } from './claim-evidence-ledger.ts';
 import { type PrintedSignificances, printedSignificances } from './claim-relations.ts';
 import { type EvidenceAnchors, statedFigures } from './evidence-anchors.ts';
 import { type HeldFigures, indexFigures } from './figure-support.ts';
 import { analysedPage, type ReadPage } from './read-pages.ts';
-import { finishAtOnce, type SlicedWork } from './sliced-work.ts';
 
 export interface EvidenceSource {
   kind: 'run' | 'tool' | 'page';

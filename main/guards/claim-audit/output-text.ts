@@ -1,6 +1,6 @@
 // The text of a tool's JSON output, as evidence is read from it: without escapes, one statement a line.
 
-import { isRecord } from '../../contracts/values.ts';
+import { isRecord } from '../../../contracts/values.ts';
 
 const MAX_DEPTH = 8;
 const MAX_LIST_ITEMS = 2_000;

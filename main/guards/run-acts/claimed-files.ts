@@ -1,8 +1,8 @@
 // The files that an answer says were saved or made.
 
-import { fileExtension, knownFileExtensions } from '../../contracts/file-types.ts';
-import { distinct } from '../../contracts/values.ts';
-import { splitSentences } from './sentences.ts';
+import { fileExtension, knownFileExtensions } from '../../../contracts/file-types.ts';
+import { distinct } from '../../../contracts/values.ts';
+import { splitSentences } from '../sentences.ts';
 
 const MAKING =
   '(?:保存|存[入进到为成好放]|写[入进到成好]|生成|导出|输出|创建|新建|建[好立]|画好|做好|制作|转换|另存|备份|整理[进成到])';

@@ -1,6 +1,6 @@
 // An attempt's memory of what its tools really returned. The audits of the final answer read it.
 
-import { classifyBuiltInTool, resultArtifacts, resultChanges, type ToolResult } from '../../contracts/tools.ts';
+import { classifyBuiltInTool, resultArtifacts, resultChanges, type ToolResult } from '../../../contracts/tools.ts';
 import {
   asList,
   asRecord,
@@ -10,7 +10,10 @@ import {
   type JsonObject,
   oneOf,
   parseJson,
-} from '../../contracts/values.ts';
+} from '../../../contracts/values.ts';
+import { researchRecordAddresses, webRecordAddresses } from '../record-addresses.ts';
+import { finishInSlices, type SlicedWork } from '../sliced-work.ts';
+import { type CallRequest, parsedArguments } from '../tool-records.ts';
 import {
   type AuthoredText,
   createAuthoredText,
@@ -23,10 +26,7 @@ import { documentAnchors, type EvidenceAnchors, evidenceAnchors, mergeTopic } fr
 import { outputText, textsIn } from './output-text.ts';
 import { withTablePValues } from './printed-tables.ts';
 import { type ReadPages, recordAbstract, recordPageText } from './read-pages.ts';
-import { researchRecordAddresses, webRecordAddresses } from './record-addresses.ts';
-import { finishInSlices, type SlicedWork } from './sliced-work.ts';
 import { identifierTokens } from './text-figures.ts';
-import { type CallRequest, parsedArguments } from './tool-records.ts';
 
 /** What a document, file, command, GIS or agronomy tool returned. */
 export interface ToolEvidence extends EvidenceAnchors {

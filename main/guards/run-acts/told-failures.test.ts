@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { RunAct } from './run-acts.ts';
+import type { RunAct } from '../run-acts.ts';
 import { tellsFailure } from './told-failures.ts';
 
 const TESTS: Omit<RunAct, 'succeeded'> = { kind: 'check', subject: 'python3 -m pytest -q tests' };

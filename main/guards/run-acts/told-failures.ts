@@ -1,7 +1,7 @@
 // Whether an answer tells the user that an act failed.
 
-import type { ActKind, RunAct } from './run-acts.ts';
-import { splitSentences } from './sentences.ts';
+import type { ActKind, RunAct } from '../run-acts.ts';
+import { splitSentences } from '../sentences.ts';
 
 /** The words by which an answer speaks of an act. */
 const ACT_WORDS: Record<ActKind, RegExp> = {

@@ -29,6 +29,9 @@ const MU_PER_HECTARE = 15;
 const OTHER_AREA = { mu: 'hectare', hectare: 'mu' };
 const AREA_FACTORS = { mu: 1 / MU_PER_HECTARE, hectare: MU_PER_HECTARE };
 
+const PERCENTAGE = /(?<![\d.])(\d+(?:\.\d+)?)\s*[%％]/g;
+/** A rounder figure would be the product of some two numbers by chance. */
+const MAX_PRODUCT_TOLERANCE = 0.01;
 /** Among more figures than this, some two give any result. */
 const MAX_TELLING_FIGURES = 1_000;
 /** Equal but for the error of binary fractions. */
@@ -48,7 +51,11 @@ export function indexFigures(stated: StatedFigures): HeldFigures {
     coefficients,
     ratios,
     areaRates,
-    changes: changes.map(([a, b]) => [Math.min(a, b), Math.max(a, b)] as const),
+    changes: changes.flatMap(([a, b]) => {
+      const pair = [Math.min(a, b), Math.max(a, b)] as const;
+      // 0.24 and 0.15 may be told as percentages.
+      return pair[1] < 1 ? [pair, [pair[0] * 100, pair[1] * 100] as const] : [pair];
+    }),
   };
 }
 
@@ -95,6 +102,27 @@ export function followsFrom(figure: ClaimFigure, inputs: readonly number[]): boo
   return inputs.some(
     (base) => base > 0 && rangesBeside(base, figure, low, high).some(([from, to]) => holdsBetween(inputs, from, to)),
   );
+}
+
+/** "219 公斤氮合尿素 476 公斤（含氮 46%）": by a percentage that its own sentence names. */
+export function isConverted({ kind, value, tolerance }: ClaimFigure, inputs: number[], sentence: string): boolean {
+  if (kind === 'percentage' || kind === 'times') return false;
+  const shares = [...sentence.matchAll(PERCENTAGE)].map(([, percent]) => Number(percent) / 100);
+  return shares.some((share) =>
+    inputs.some((input) => [input * share, input / share].some((result) => Math.abs(result - value) <= tolerance)),
+  );
+}
+
+/** What the evidence gives for one, times what the user has: 2400 元 a mu for 3200 亩. */
+export function isMultiplied(
+  { kind, value, tolerance }: ClaimFigure,
+  { sizes }: HeldFigures,
+  userNumbers: Set<string>,
+): boolean {
+  if (kind === 'percentage' || kind === 'times' || tolerance > MAX_PRODUCT_TOLERANCE * value) return false;
+  return [...userNumbers]
+    .map(Number)
+    .some((factor) => factor > 1 && holdsBetween(sizes, (value - tolerance) / factor, (value + tolerance) / factor));
 }
 
 /** Where the second input would have to lie. */
