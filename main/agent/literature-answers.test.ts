@@ -148,3 +148,21 @@ test.each([
 ])('%s needs no literature', async (prompt, draft) => {
   expect(await answerWith(draft, [], prompt, [])).toBe(draft);
 });
+
+test('an earlier answer is shortened or translated without another search, and without a new claim', async () => {
+  const { services } = enginesOn(await startScholarlySites(Object.values(STRAW_PAPERS)));
+  const { run } = await openEngine();
+  const searches = [STRAW_RUN.plan, STRAW_RUN.batch].map((step) => calls(step));
+  await run(STRAW_RUN.prompt, [...searches, TRUE_ANSWERS['inline links']], { services });
+  const link = `（[Liu 等，2021](${doi(meta)})）。`;
+  for (const [prompt, draft] of [
+    ['太长了，缩成两句话，只留最重要的文献', `秸秆还田使土壤有机碳平均提高 12.8%${link}稻田甲烷排放也会增加${link}`],
+    ['翻译成英文', `Straw return increased soil organic carbon by 12.8% ([Liu et al., 2021](${doi(meta)})).`],
+  ] as const) {
+    expect((await run(prompt, [draft], { services })).answer).toBe(draft);
+  }
+  const draft = `作物产量提高 34.5%${link}秸秆还田使土壤有机碳提高 12.8%${link}`;
+  const { answer } = await run('再精简一点', [draft], { services });
+  expect(answer).toContain('12.8%');
+  expect(answer).not.toContain('34.5%');
+});

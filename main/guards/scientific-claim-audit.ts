@@ -1,6 +1,7 @@
 // Holds every risky sentence of a draft answer against what the attempt's tools returned.
 
 import { distinct } from '../../contracts/values.ts';
+import { recordEarlierAnswers } from './claim-audit/earlier-answers.ts';
 import { type AuditedEvidence, auditedEvidence } from './claim-audit/audited-evidence.ts';
 import type { ScientificClaimEvidenceLedger } from './claim-audit/claim-evidence-ledger.ts';
 import type { ClaimFigure } from './claim-audit/claim-figures.ts';
@@ -104,6 +105,7 @@ function* unsupportedSentences(
   const isResearch = researchRequired !== false || ledger.completeness.length > 0;
   const hasMeasuredFigures = ledger.statisticalAnchors.length > 0 || ledger.readPageAnchorsByUrl.size > 0;
   const userNumbers = new Set(numericTokens(prompt));
+  yield* recordEarlierAnswers(ledger);
   const evidence = auditedEvidence(ledger);
   const unsupported: UnsupportedSentence[] = [];
   for (const claim of readClaims(text, ledger)) {

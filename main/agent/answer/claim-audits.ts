@@ -15,14 +15,13 @@ export const evidenceCompletion: Audit = {
   version: (attempt) => attempt.retrievalEvidence.version,
   object(attempt) {
     const { researchRequired, academicPersonSubject } = attempt.intent;
-    const { successfulSearches, formalKeys, webKeys } = attempt.retrievalEvidence;
+    const { successfulSearches, formalKeys } = attempt.retrievalEvidence;
     if (!researchRequired || academicPersonSubject || successfulSearches === 0) return undefined;
     const verified = formalKeys.size;
     const target = targetCount(attempt);
-    const readPages = new Set([...webKeys, ...attempt.readWebPageUrls]).size;
     const lines = [
       '这是最终答复的证据与完成度审计。逐项对照用户原始目标、检索计划和工具真实输出，检查对象漂移、无来源断言、候选冒充正式证据、数字不一致、遗漏失败来源和过度声称完成。',
-      `运行时统计：成功检索 ${successfulSearches} 次；正式去重文献 ${verified} 篇；已读取网页原页 ${readPages} 个${target ? `；用户目标 ${target} 篇` : ''}。`,
+      `运行时统计：成功检索 ${successfulSearches} 次；正式去重文献 ${verified} 篇；已读取网页原页 ${attempt.readWebPageUrls.size} 个${target ? `；用户目标 ${target} 篇` : ''}。`,
       target &&
         verified < target &&
         `目标尚未达到。可继续调用计划中的互补查询；若受来源或预算限制不能继续，必须清楚写“本轮累计 ${verified} 篇”，不能写已完成 ${target} 篇。`,

@@ -87,11 +87,12 @@ function initialControl({ cognitiveControl }: AttemptSetup): AttemptControl {
 
 function initialEvidence({ prepared, steeringPrompts }: Run): AttemptEvidence {
   const userMessages = prepared.history.filter(({ role }) => role === 'user').map(({ content }) => content);
+  const earlierAnswers = prepared.history.filter(({ role }) => role === 'assistant').map(({ content }) => content);
   const authorizedWebPageUrls = new Set<string>();
   collectWebUrls([prepared.prompt, ...steeringPrompts, ...userMessages], authorizedWebPageUrls);
   return {
     executionEvidence: createExecutionEvidenceLedger(),
-    scientificEvidence: createScientificClaimEvidenceLedger(),
+    scientificEvidence: createScientificClaimEvidenceLedger(earlierAnswers),
     retrievalEvidence: createRetrievalEvidence(),
     authorizedWebPageUrls,
     readWebPageUrls: new Set(),

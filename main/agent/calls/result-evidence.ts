@@ -1,7 +1,7 @@
 // What a tool's own output, before the content boundary, lets the run claim and read from now on.
 
 import { resultChanges, type ToolResult } from '../../../contracts/tools.ts';
-import { asList, asRecord, asText, parseJson, trimmedText } from '../../../contracts/values.ts';
+import { asRecord, asText, parseJson } from '../../../contracts/values.ts';
 import { authorizedUrlsFromRetrievalOutput } from '../../guards/authorized-web-lineage.ts';
 import { recordScientificClaimEvidence } from '../../guards/scientific-claim-audit.ts';
 import type { Attempt } from '../attempt/attempt.ts';
@@ -36,18 +36,10 @@ export async function recordResultEvidence(attempt: Attempt, call: Call, result:
 }
 
 function pagesRead(call: Call, output: string): { url: string; page: unknown }[] {
-  if (call.name === 'web_search') {
-    return readWebRecords(asRecord(parseJson(output)).records).map(({ url, page }) => ({ url: asText(url), page }));
+  if (RETRIEVAL_TOOLS.includes(call.name)) {
+    const records = readWebRecords(call.name, asRecord(parseJson(output)));
+    return records.map(({ url, page }) => ({ url: asText(url).trim(), page }));
   }
   const url = call.name === 'read_web_page' ? requestedPage(call) : undefined;
   return url === undefined ? [] : [{ url, page: parseJson(output) }];
-}
-
-/** The answer that an investigation of a person brings along when it has covered everything. */
-export function hostVerifiedCompletion(call: Call, result: ToolResult): string | undefined {
-  if (call.name !== 'investigate_academic_person' || result.failed) return undefined;
-  const { coverage, formalRecords, answerMarkdown } = asRecord(parseJson(result.output));
-  const { identityLensCovered, publicationLensCovered, needsBrowserFollowUp } = asRecord(coverage);
-  const isCovered = identityLensCovered === true && publicationLensCovered === true && needsBrowserFollowUp === false;
-  return (isCovered && asList(formalRecords).length > 0 && trimmedText(answerMarkdown)) || undefined;
 }

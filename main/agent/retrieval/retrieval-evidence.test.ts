@@ -10,7 +10,7 @@ test.each([
     tool: 'web_search',
     failed: true,
     output: { records: [{ url: 'https://a.cn', page: page('') }] },
-    expected: { attempts: 1, version: 1, successfulSearches: 0, webKeys: new Set() },
+    expected: { attempts: 1, version: 1, successfulSearches: 0 },
   },
   {
     name: 'a search without hits has run, and found nothing',
@@ -40,7 +40,7 @@ test.each([
       ],
     },
     expected: {
-      webKeys: new Set(['https://moa.gov.cn/1', 'https://notgov.cn/2']),
+      evidenceCountByQuery: new Map([['soil carbon', 2]]),
       evidenceDerivedQueryAnchors: new Set(['耕地保护条例']),
     },
   },

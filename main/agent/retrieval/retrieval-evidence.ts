@@ -37,7 +37,6 @@ export interface RetrievalEvidence {
   formalKeys: Set<string>;
   /** Titles and identifiers that a follow-up query may name without a new plan. */
   evidenceDerivedQueryAnchors: Set<string>;
-  webKeys: Set<string>;
   browserKeys: Set<string>;
   /** Browser pages of an institution that name the investigated person. */
   browserIdentityKeys: Set<string>;
@@ -57,7 +56,6 @@ export function createRetrievalEvidence(): RetrievalEvidence {
     version: 0,
     formalKeys: new Set(),
     evidenceDerivedQueryAnchors: new Set(),
-    webKeys: new Set(),
     browserKeys: new Set(),
     browserIdentityKeys: new Set(),
     successfulQueryKeys: new Set(),
@@ -123,17 +121,14 @@ function recordSearch(evidence: RetrievalEvidence, toolName: string, result: Jso
   const formalRecords = asList(result.formalRecords);
   for (const record of formalRecords.filter(isRecord)) recordPublication(evidence, record);
 
-  const readPages = readWebRecords(toolName === 'web_search' ? result.records : result.webRecords);
-  for (const record of readPages) {
-    evidence.webKeys.add(asText(record.url).trim());
-    if (toolName === 'web_search') recordOfficialTitles(evidence, record);
-  }
+  const readPages = readWebRecords(toolName, result);
+  if (toolName === 'web_search') for (const record of readPages) recordOfficialTitles(evidence, record);
   return formalRecords.length + readPages.length;
 }
 
 /** The search results whose page was really fetched. */
-export function readWebRecords(records: unknown): JsonObject[] {
-  return asList(records)
+export function readWebRecords(toolName: string, { records, webRecords }: JsonObject): JsonObject[] {
+  return asList(toolName === 'web_search' ? records : webRecords)
     .filter(isRecord)
     .filter((record) => asRecord(record.page).ok === true && asText(record.url).trim());
 }

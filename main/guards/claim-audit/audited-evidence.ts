@@ -46,16 +46,21 @@ export function auditedEvidence(ledger: ScientificClaimEvidenceLedger): AuditedE
     runs: ledger.statisticalAnchors.map((anchors) => sourceOf('run', anchors)),
     tools: ledger.toolEvidence.map((evidence) => sourceOf('tool', evidence, evidence.unanalysedTail)),
     returnedRecords: ledger.returnedRecords,
-    pagesAt: (urls) => distinct(urls.flatMap((url) => ledger.readPageAnchorsByUrl.get(url) ?? [])).map(sourceOfPage),
+    pagesAt: (urls) =>
+      distinct(urls.flatMap((url) => pagesOf(ledger).flatMap((pages) => pages.get(url) ?? []))).map(sourceOfPage),
     *pagesWhere(holds) {
       const pages: EvidenceSource[] = [];
-      for (const page of distinct(ledger.readPageAnchorsByUrl.values())) {
+      for (const page of distinct(pagesOf(ledger).flatMap((pages) => [...pages.values()]))) {
         yield;
         if (holds(figuresOfPage(page))) pages.push(sourceOfPage(page));
       }
       return pages;
     },
   };
+}
+
+function pagesOf({ readPageAnchorsByUrl, earlierPages }: ScientificClaimEvidenceLedger) {
+  return [readPageAnchorsByUrl, earlierPages];
 }
 
 function sourceOf(kind: EvidenceSource['kind'], anchors: EvidenceAnchors, unanalysedTail = ''): EvidenceSource {

@@ -45,6 +45,10 @@ export interface ScientificClaimEvidenceLedger {
   completeness: ('complete' | 'partial' | 'unknown')[];
   identifiers: Set<string>;
   readPageAnchorsByUrl: ReadPages;
+  /** The task's earlier answers, until they are read. */
+  earlierAnswers: string[];
+  /** What they say of the pages that they link. */
+  earlierPages: ReadPages;
   statisticalAnchors: EvidenceAnchors[];
   /** By all searches together. */
   returnedRecords: number;
@@ -111,7 +115,7 @@ const AUTHORED_ARGUMENTS = new Map([
   ['run_statistical_analysis', 'script'],
 ]);
 
-export function createScientificClaimEvidenceLedger(): Ledger {
+export function createScientificClaimEvidenceLedger(earlierAnswers: readonly string[] = []): Ledger {
   return {
     evidenceToolCalls: 0,
     deterministicVerificationCalls: 0,
@@ -120,6 +124,8 @@ export function createScientificClaimEvidenceLedger(): Ledger {
     completeness: [],
     identifiers: new Set(),
     readPageAnchorsByUrl: new Map(),
+    earlierAnswers: [...earlierAnswers],
+    earlierPages: new Map(),
     statisticalAnchors: [],
     returnedRecords: 0,
     projectReadCalls: 0,
