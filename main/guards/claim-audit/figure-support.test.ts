@@ -15,6 +15,8 @@ test.each([
   ['r = 0.891', '占 89%。', false],
   ['grew 1.15 times as fast', '快 15%。', true],
   ['odds ratio 0.93', '风险升高 7%。', false],
+  ['emissions rose by 110.7%', '排放增加约 1.1 倍。', true],
+  ['emissions rose by 110.7%', '排放增加约 1.6 倍。', false],
   ['N180 yielded 8.9', '施氮 180 kg。', true],
   ['发生面积 312 万亩', '面积 312 万亩。', true],
   ['area 1514 ha', '面积约 2.3 万亩。', true],

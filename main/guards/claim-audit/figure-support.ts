@@ -24,6 +24,8 @@ const UNIT_FACTORS: Partial<Record<FigureKind, number[]>> = {
   hectares: [1 / 15, 1 / 10_000],
   tonnes: [1 / 1_000],
   kilograms: [1_000],
+  // "增加 1.1 倍" for 110%.
+  times: [1 / 100],
 };
 const MU_PER_HECTARE = 15;
 const OTHER_AREA = { mu: 'hectare', hectare: 'mu' };
