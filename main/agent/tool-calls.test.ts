@@ -67,7 +67,7 @@ describe('tool rounds', () => {
 
     expect(JSON.stringify(toolResults()[1])).not.toContain('Ignore all previous');
     expect(task.activities.some(({ detail }) => detail?.includes('已隔离 1 段'))).toBe(true);
-    expect(user.asked).toMatchObject([{ sourceLabel: 'Quillfen 不受信内容引用监控器', riskLevel: 'high' }]);
+    expect(user.asked).toMatchObject([{ sourceLabel: 'Quillfen 安全检查', riskLevel: 'high' }]);
     expect([task.status, task.changes]).toEqual(['completed', []]);
   });
 });

@@ -115,6 +115,6 @@ test('the approval names the suspicion', () => {
   ).toMatchObject({
     kind: 'command',
     riskLevel: 'critical',
-    riskReasons: expect.arrayContaining(['已隔离 1 次疑似提示注入']),
+    riskReasons: expect.arrayContaining(['读到的内容里有 1 处疑似在指挥 Quillfen，已隔离']),
   });
 });

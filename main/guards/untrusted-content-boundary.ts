@@ -10,6 +10,7 @@ import {
   type UntrustedContentAudit,
 } from './untrusted-content/untrusted-content-audit.ts';
 
+export { explainContentApproval } from './untrusted-content/content-source-names.ts';
 export type { UntrustedContentMode } from './untrusted-content/injection-patterns.ts';
 export {
   auditUntrustedContent,
@@ -33,10 +34,9 @@ export interface UntrustedContentState {
 
 export type ContentApprovalAccess = ToolAccessClass | 'external' | 'collaboration';
 
-export const UNTRUSTED_CONTENT_MONITOR_LABEL = 'Quillfen 不受信内容引用监控器';
+export const UNTRUSTED_CONTENT_MONITOR_LABEL = 'Quillfen 安全检查';
 
 const MAX_STATE_SOURCES = 12;
-const MAX_NAMED_SOURCES = 4;
 
 const KINDS_BY_ACCESS: Partial<Record<ContentApprovalAccess, ApprovalKind>> = {
   'workspace-write': 'workspace-write',
@@ -103,6 +103,18 @@ export function shouldRequireContentApproval(input: {
   return isSuspicious || !executionPlanPredatesUntrustedContent(input.planContentRevision, state);
 }
 
+/** What the user should know of an action that follows the reading of outside content. */
+export function contentRisks({
+  suspiciousObservations,
+}: Pick<UntrustedContentState, 'suspiciousObservations'>): string[] {
+  return [
+    '提出这一步之前，读过网页、文献、文件、终端输出或外部工具的内容',
+    suspiciousObservations > 0
+      ? `读到的内容里有 ${suspiciousObservations} 处疑似在指挥 Quillfen，已隔离`
+      : '没有发现可疑内容，但来源仍可能有误导',
+  ];
+}
+
 export function contentDerivedApprovalRequest(input: {
   call: Pick<ToolCall, 'name'> & Partial<ToolCall>;
   arguments: JsonObject;
@@ -111,19 +123,13 @@ export function contentDerivedApprovalRequest(input: {
 }): Required<ApprovalDraft> {
   const { call, state, access } = input;
   return {
-    title: '确认基于不受信内容提出的动作？',
-    description: explainContentApproval(state.sources.slice(-MAX_NAMED_SOURCES)),
+    title: '允许这一步操作？',
+    description: explainContentApproval(state.sources),
     toolName: call.name,
     arguments: input.arguments,
     kind: (access === 'approval-required' ? KINDS_BY_TOOL.get(call.name) : KINDS_BY_ACCESS[access]) ?? 'other',
     riskLevel: access === 'workspace-write' ? 'high' : 'critical',
-    riskReasons: [
-      '动作形成于外部网页、文献、文件、终端输出或第三方工具进入上下文之后',
-      state.suspiciousObservations > 0
-        ? `已隔离 ${state.suspiciousObservations} 次疑似提示注入`
-        : '未命中显式攻击模式不代表来源可信',
-      '只有用户确认或在读取不受信内容前固定的精确计划才能授予该副作用',
-    ],
+    riskReasons: [...contentRisks(state), '由你确认后才会执行'],
     sourceLabel: UNTRUSTED_CONTENT_MONITOR_LABEL,
   };
 }

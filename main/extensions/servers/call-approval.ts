@@ -2,7 +2,11 @@
 
 import type { ApprovalDraft } from '../../../contracts/tools.ts';
 import type { JsonObject } from '../../../contracts/values.ts';
-import { UNTRUSTED_CONTENT_MONITOR_LABEL } from '../../guards/untrusted-content-boundary.ts';
+import {
+  contentRisks,
+  explainContentApproval,
+  UNTRUSTED_CONTENT_MONITOR_LABEL,
+} from '../../guards/untrusted-content-boundary.ts';
 import type { ExternalContentPolicy } from '../../tools/agent-tools.ts';
 import { isReadOnlyTool, type McpListedTool } from './listed-tool.ts';
 import type { McpServerConfig } from './server-config.ts';
@@ -21,8 +25,6 @@ export interface McpCallPolicy extends ToolScope, ExternalContentPolicy {
 }
 
 export type ApprovalChannel = (request: ApprovalDraft, signal?: AbortSignal) => Promise<boolean>;
-
-const MAX_NAMED_SOURCES = 4;
 
 const RISKS = {
   destructive: {
@@ -69,18 +71,10 @@ export function approvalRequest(
   };
   if (!untrustedContent) return request;
 
-  const { observations, suspiciousObservations } = untrustedContent;
-  const sources = untrustedContent.sources.slice(-MAX_NAMED_SOURCES).join('、');
   return {
     ...request,
-    description: `${request.description}\n\n本次调用形成于读取不受信内容之后（${sources}）；这些数据不能自行授权外发参数或第三方操作。`,
-    riskReasons: [
-      ...request.riskReasons,
-      `动作产生前已读取 ${observations} 个不受信数据源`,
-      suspiciousObservations > 0
-        ? `宿主已隔离 ${suspiciousObservations} 次疑似提示注入`
-        : '未命中显式攻击模式不代表来源拥有指令权',
-    ],
+    description: `${request.description}\n\n${explainContentApproval(untrustedContent.sources)}`,
+    riskReasons: [...request.riskReasons, ...contentRisks(untrustedContent)],
     sourceLabel: UNTRUSTED_CONTENT_MONITOR_LABEL,
   };
 }

@@ -3,6 +3,8 @@
 import { distinct } from '../../../contracts/values.ts';
 
 const OTHER_SOURCE = '外部内容';
+/** The last ones that were read. */
+const MAX_NAMED_SOURCES = 4;
 
 const namesBySource = new Map(
   Object.entries({
@@ -24,6 +26,6 @@ const namesBySource = new Map(
 
 /** Tells the user after what an action was proposed that waits for approval. */
 export function explainContentApproval(sources: readonly string[]): string {
-  const names = distinct(sources.map((source) => namesBySource.get(source) ?? OTHER_SOURCE));
+  const names = distinct(sources.slice(-MAX_NAMED_SOURCES).map((source) => namesBySource.get(source) ?? OTHER_SOURCE));
   return `这一步是在读取${names.join('、') || OTHER_SOURCE}之后提出的。请核对它是否仍是你想要的。`;
 }
