@@ -169,6 +169,12 @@ test.each(storedTables)(
   },
 );
 
+test('a chunk that meets a long line goes on into it, and still tears no figure', async () => {
+  const root = temporaryFolder({ 'a.geojson': `{\n"name":"地块",${'[6.02651882,50.17766953],'.repeat(400)}` });
+  const { content } = await workspace.readWorkspaceFileChunk(root, 'a.geojson', 0, 4096);
+  expect(content).toMatch(/^\{\n"name":"地块",[^]{4000,}(6\.02651882|\]),$/);
+});
+
 test('a chunk may begin within a character', async () => {
   const root = temporaryFolder({ 'a.txt': Buffer.from('\xca\xa9\xb5\xaa,1\n'.repeat(9), 'latin1') });
   expect(await workspace.readWorkspaceFileChunk(root, 'a.txt', 1)).toMatchObject({

@@ -6,6 +6,7 @@ import type { Task } from '../../../contracts/task.ts';
 import type { VeskStore } from '../../store/store.ts';
 import { type AttachmentContextResult, attachmentContext } from '../context/attachment-context.ts';
 import { taskAttachmentInventoryContext, taskAttachments } from '../context/task-attachments.ts';
+import { taskDeliverablesContext } from '../context/task-deliverables.ts';
 import { messageHistory, providerNativeInputHistory } from '../context/turn-history.ts';
 import { attachmentDetail, withSkillNames } from './first-activity.ts';
 import { confinedToolNames } from './run-policy.ts';
@@ -75,6 +76,7 @@ export async function prepareTurn(
     extracted.text,
     guidance.skillContext,
     taskAttachmentInventoryContext(authorizedAttachments),
+    taskDeliverablesContext(startedTask),
   ]);
   const task = await reportPreparation(store, startedTask, request, extracted, guidance);
   const provider = settings.providers.find(({ id }) => id === providerId);

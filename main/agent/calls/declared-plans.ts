@@ -1,6 +1,6 @@
 // The output of a plan tool becomes the plan that the gates hold the model to.
 
-import type { ExecutionPlan, RetrievalPlan } from '../../../contracts/plans.ts';
+import type { ExecutionPlan, ExecutionPlanAction, RetrievalPlan } from '../../../contracts/plans.ts';
 import { asList, asRecord, parseJson } from '../../../contracts/values.ts';
 import { renewExecutionPlan } from '../../guards/execution-plan-freshness.ts';
 import type { Attempt } from '../attempt/attempt.ts';
@@ -33,10 +33,25 @@ export function adoptDeclaredPlan(attempt: Attempt, toolName: string, output: st
   if (toolName === 'plan_retrieval') adoptRetrievalPlan(attempt, parseRetrievalPlanOutput(output));
 }
 
+/** Each tool with the files that it is to write. */
+function authorityOf({ tool, resultAssertions }: ExecutionPlanAction): string {
+  return JSON.stringify([
+    tool,
+    ...resultAssertions.flatMap((assertion) => ('target' in assertion ? assertion.target : [])).toSorted(),
+  ]);
+}
+
+function isContinuation(plan: ExecutionPlan, previous: ExecutionPlan): boolean {
+  const settled = new Set(previous.actions.map(authorityOf));
+  return plan.actions.every((action) => settled.has(authorityOf(action)));
+}
+
 function adoptExecutionPlan(attempt: Attempt, plan: ExecutionPlan | undefined): void {
   if (!plan) throw new Error('执行计划工具返回了无效计划，已拒绝后续有副作用动作。');
+  // A plan that only goes on with the last one, say after a failed step, was as much settled before anything was read.
+  if (!attempt.executionPlan || !isContinuation(plan, attempt.executionPlan))
+    attempt.executionPlanContentRevision = attempt.untrustedContentState.revision;
   attempt.executionPlan = plan;
-  attempt.executionPlanContentRevision = attempt.untrustedContentState.revision;
   attempt.executionPlanFreshness = renewExecutionPlan(attempt.executionPlanFreshness);
   attempt.consumedExecutionActionIds.clear();
 }

@@ -2,9 +2,9 @@
 // access never answers for the user.
 
 import { refusals } from '../../../contracts/refusals.ts';
-import type { TaskPlan } from '../../../contracts/task.ts';
+import type { Task } from '../../../contracts/task.ts';
 import type { ToolAccessClass } from '../../../contracts/tools.ts';
-import { isRecord, type JsonObject, parseJson, trimmedText } from '../../../contracts/values.ts';
+import { asRecord, isRecord, type JsonObject, parseJson, trimmedText } from '../../../contracts/values.ts';
 import {
   contentDerivedApprovalRequest,
   shouldRequireContentApproval,
@@ -42,7 +42,7 @@ export async function confirmDerivedAction(attempt: Attempt, call: Call): Promis
   const rewritesTaskPlan =
     toolName === 'update_task_plan' &&
     state.observations > 0 &&
-    !isStatusOnlyTaskPlanUpdate(call.args, store.getTask(prepared.taskId)?.plan);
+    !isStatusOnlyTaskPlanUpdate(call.args, store.getTask(prepared.taskId));
   const isUnplannedAction = shouldRequireContentApproval({
     state,
     planContentRevision: attempt.executionPlanContentRevision,
@@ -59,9 +59,12 @@ export async function confirmDerivedAction(attempt: Attempt, call: Call): Promis
   });
 }
 
-export function isStatusOnlyTaskPlanUpdate(args: JsonObject, plan: TaskPlan | undefined): boolean {
+export function isStatusOnlyTaskPlanUpdate(args: JsonObject, task: Pick<Task, 'goal' | 'plan'> | undefined): boolean {
   const { goal, steps, explanation } = args;
-  if (goal !== undefined || !plan || !Array.isArray(steps) || steps.length !== plan.steps.length) return false;
+  if (goal !== undefined && trimmedText(asRecord(goal).objective) !== task?.goal?.objective) return false;
+  if (goal !== undefined && steps === undefined && explanation === undefined) return true;
+  const plan = task?.plan;
+  if (!plan || !Array.isArray(steps) || steps.length !== plan.steps.length) return false;
   if (typeof explanation === 'string' && explanation.trim() !== (plan.explanation ?? '')) return false;
   return steps.every(
     (step) =>

@@ -314,6 +314,29 @@ describe('terrain', () => {
     expect(summary.warnings[0]).toContain('检测到旋转或剪切网格');
   });
 
+  test('takes degrees for what they span on the ground at their latitude', async () => {
+    // Rises 100 m in every hundredth of a degree, to the north or to the east.
+    const dem = (rise: (column: number, row: number) => number) =>
+      rasterOf(gridOf(3, 3, rise), { affine: [0.01, 0, 116, 0, -0.01, 60.015], geoKeys: { 1024: 2, 2048: 4326 } });
+    const root = temporaryFolder({
+      'north.tif': dem((_, row) => -100 * row),
+      'east.tif': dem((column) => 100 * column),
+      'metres.tif': rasterOf(gridOf(3, 3, () => 1)),
+    });
+    const derive = async (inputPath: string) => {
+      const space = { sourceCrs: 'EPSG:4326', coordinateUnit: 'degrees' };
+      return (await deriveTerrainFromDem(root, { ...args, ...space, inputPath })).summary.statistics;
+    };
+    // A hundredth of a degree at 60° north is 1114.12 m of meridian and 558.00 m of parallel.
+    const slopeOf = (metres: number) => (Math.atan(100 / metres) * 180) / Math.PI;
+    expect((await derive('north.tif')).slopeDegrees.mean).toBeCloseTo(slopeOf(1114.12), 4);
+    expect(await derive('east.tif')).toMatchObject({
+      slopeDegrees: { mean: expect.closeTo(slopeOf(558), 4) },
+      aspect: { circularMeanDegrees: expect.closeTo(270, 6) },
+    });
+    await expect(derive('metres.tif')).rejects.toThrow('与 GeoTIFF 内嵌 CRS（EPSG:4547）不一致');
+  });
+
   test('keeps north slopes when asked for a no-data value of 0', async () => {
     const root = temporaryFolder({ 'dem.tif': rasterOf(gridOf(3, 3, (_, row) => row)) });
     await deriveTerrainFromDem(root, { ...args, outputNoData: 0 });

@@ -3,6 +3,7 @@
 import { completedStats, newStats, PixelStats, updateStats } from '../frame/statistics.ts';
 import type { RasterAffine } from './affine.ts';
 import { createFloat32Tiff, type Float32Tiff } from './float32-tiff.ts';
+import type { GroundScale } from './ground-scale.ts';
 import type { Raster } from './raster.ts';
 
 const SECTORS = ['N', 'NE', 'E', 'SE', 'S', 'SW', 'W', 'NW'] as const;
@@ -42,10 +43,11 @@ export class SlopeAndAspect {
     this.slopeDegrees = new PixelStats(dem.pixels);
   }
 
-  /** `metres` holds the elevations of the whole DEM; `row` is not on its border. */
-  addRow(metres: Float64Array, row: number): void {
+  /** `metres` holds the elevations of the whole DEM; `row` is not on its border, and `scale` holds along it. */
+  addRow(metres: Float64Array, row: number, scale: GroundScale): void {
     const { width } = this.dem;
     const { a, b, d, e, determinant } = this.affine;
+    const [perEast, perNorth] = [determinant * scale.east, determinant * scale.north];
     for (let at = row * width + 1, end = at + width - 2; at < end; at++) {
       const above = at - width;
       const below = at + width;
@@ -57,7 +59,7 @@ export class SlopeAndAspect {
       const perRow = (bottom - top) / 8;
       // A missing neighbour has made one of the gradients NaN.
       if (Number.isNaN(perColumn + perRow + metres[at]!)) this.noDataNeighborhoodPixels++;
-      else this.addCell(at, (e * perColumn - d * perRow) / determinant, (-b * perColumn + a * perRow) / determinant);
+      else this.addCell(at, (e * perColumn - d * perRow) / perEast, (-b * perColumn + a * perRow) / perNorth);
     }
   }
 

@@ -49,6 +49,7 @@ function readParameters(args: JsonObject) {
 class BufferedLayer {
   readonly features: Feature[] = [];
   readonly skipped: { index: number; id?: string; reason: string }[] = [];
+  private readonly polygons: Polygonal[] = [];
   coordinateCount = 0;
   sourcePolygonArea = 0;
   area = 0;
@@ -91,6 +92,17 @@ class BufferedLayer {
     return buffer;
   }
 
+  /** What the buffers cover together, each place counted once; nothing when the engine can't join so many. */
+  coveredArea(): number | undefined {
+    if (this.polygons.length < 2) return this.area;
+    try {
+      const joined = this.engine.scoped(() => this.engine.write(this.engine.union(this.polygons)));
+      return joined.type === 'Polygon' || joined.type === 'MultiPolygon' ? planarPolygonArea(joined) : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
   private append(feature: Feature, index: number, geometry: Polygonal, positions: number): void {
     this.coordinateCount += positions;
     if (this.coordinateCount > MAX_COORDINATES) {
@@ -98,6 +110,7 @@ class BufferedLayer {
     }
     const area = planarPolygonArea(geometry);
     this.area += area;
+    this.polygons.push(geometry);
     const added = { _vesk_source_index: index, _vesk_buffer_m: this.parameters.distanceMetres, _vesk_area_m2: area };
     this.features.push(withAddedProperties({ ...withoutBbox(feature), geometry }, added));
   }
@@ -116,14 +129,15 @@ export async function bufferGeoJson(root: string, args: JsonObject, signal?: Sto
   }
   requireFittingSpace([layer], space);
 
-  const { features, skipped, coordinateCount, sourcePolygonArea, area } = await withGeometryEngine((engine) => {
+  const { buffered, coveredArea } = await withGeometryEngine((engine) => {
     const buffered = new BufferedLayer(engine, parameters);
     for (const [index, feature] of layer.features.entries()) {
       throwIfStopped(signal);
       buffered.add(feature, index);
     }
-    return buffered;
+    return { buffered, coveredArea: buffered.coveredArea() };
   });
+  const { features, skipped, coordinateCount, sourcePolygonArea, area } = buffered;
   await assertGeoJsonSourceUnchanged(root, layer);
 
   const { idField: _idField, ...method } = parameters;
@@ -149,6 +163,10 @@ export async function bufferGeoJson(root: string, args: JsonObject, signal?: Sto
       sourcePolygonAreaSquareMetres: sourcePolygonArea,
       areaSquareMetres: area,
       areaHectares: hectares(area),
+      ...(coveredArea !== undefined && {
+        coveredAreaSquareMetres: coveredArea,
+        coveredAreaHectares: hectares(coveredArea),
+      }),
     },
     skipped,
     warnings: warningsOf(
@@ -158,7 +176,9 @@ export async function bufferGeoJson(root: string, args: JsonObject, signal?: Sto
     limitations: [
       '距离与面积按输入的米制投影平面计算；Quillfen 验证显式单位并拒绝已知地理 CRS/EPSG:3857，但不能替代测绘人员对自定义 CRS 定义、适用范围和形变的核验。',
       '缓冲区表示几何距离范围，不自动等同于施肥影响区、污染风险区、生态保护边界或任何法定控制线；阈值必须有专业依据。',
-      '输出保留各要素独立缓冲，重叠区域未自动融合，汇总面积可能重复计算；需要无重复总面积时应继续执行拓扑叠加或融合。',
+      coveredArea === undefined
+        ? '输出保留各要素独立缓冲，重叠区域未自动融合，汇总面积可能重复计算；需要无重复总面积时应继续执行拓扑叠加或融合。'
+        : '输出保留各要素独立缓冲，重叠区域未自动融合：areaHectares 是各缓冲面积之和，coveredAreaHectares 是重叠部分只计一次的总覆盖面积。',
     ],
   };
   return writeWithSummary(root, [{ path: outputPath, kind: 'map', content: map }], summaryPath, summary, signal);

@@ -75,6 +75,13 @@ export class GeometryEngine {
     return this.own(this.geos.GEOSIntersection(first, second));
   }
 
+  /** What geometries cover together. */
+  union(geometries: Geometry[]): Shape {
+    const collection = this.readValid({ type: 'GeometryCollection', geometries });
+    if (!collection) throw new GeometryEngineError(lastError);
+    return this.own(this.geos.GEOSUnaryUnion(collection));
+  }
+
   /** A shape that is cut again and again, of which only the latest state is kept. */
   remainderOf(whole: Shape) {
     let current = whole;

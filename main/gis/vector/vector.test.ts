@@ -179,6 +179,13 @@ describe('buffer', () => {
     expect(readJson(root).crs.properties.name).toBe('EPSG:4547');
   });
 
+  test('counts what buffers share once in the area that they cover', async () => {
+    const layer = layerOf([box(0, 0, 10, 10)], [box(0, 0, 10, 10)], [box(100, 0, 110, 10)]);
+    const root = temporaryFolder({ 'plots.geojson': layer });
+    const { output } = (await bufferGeoJson(root, { ...args, ...LOCAL_SPACE, distanceMetres: 5 })).summary;
+    expect(output.coveredAreaSquareMetres).toBeCloseTo((output.areaSquareMetres * 2) / 3, 6);
+  });
+
   test('stops at an unusable feature, or records it and goes on', async () => {
     const collection = { type: 'GeometryCollection', geometries: [] };
     const layer = layerOf([box(0, 0, 10, 90)], [null, { n: 'F-7' }], [collection], [BOWTIE], [box(0, 0, 90, 90)]);

@@ -70,6 +70,8 @@ function environmentText({ inspectedAt, runtime, command }: FinishedRun): string
     .join('');
 }
 
+const MAX_REPORTED_OUTPUT = 20_000;
+
 /** Indented, since a program may print any fence. */
 const codeBlock = (text: string) => text.replace(/^/gm, '    ');
 
@@ -79,6 +81,7 @@ function reportText(run: FinishedRun): string {
   const amount = (files: HashedFile[]) =>
     `${files.length} 个文件（${files.reduce((sum, { bytes }) => sum + bytes, 0)} B）`;
   const cause = run.validationErrors.includes(run.failure ?? '') ? undefined : run.failure;
+  const printed = run.captured.stdout.trimEnd();
   const blocks = [
     `# ${run.analysisName} — 统计运行报告`,
     list([
@@ -93,6 +96,8 @@ function reportText(run: FinishedRun): string {
       `已提交输出：${amount(run.outputs)}`,
     ]),
     ...(cause ? ['## 失败原因', codeBlock(cause)] : []),
+    ...(printed ? ['## 程序输出', codeBlock(printed.slice(0, MAX_REPORTED_OUTPUT))] : []),
+    ...(printed.length > MAX_REPORTED_OUTPUT ? ['其余输出见同一目录的 stdout.txt。'] : []),
     '## 验证',
     list(
       run.validationErrors.map((error) => `失败：${error}`),

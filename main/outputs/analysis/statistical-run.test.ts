@@ -87,6 +87,7 @@ print("面积 m²", os.getcwd())`;
     expect(tracking.map(({ afterSha256 }) => afterSha256)).toEqual(files.map(({ sha256 }) => sha256));
     expect(stdoutPreview).toMatch(/^面积 m² .*quillfen-analysis-/);
     expect(existsSync(stdoutPreview.trim().slice('面积 m² '.length))).toBe(false);
+    expect(read(bundlePath, 'report.md')).toContain(`## 程序输出\n\n    ${stdoutPreview.trim()}\n`);
 
     const inputs = [{ path: '数据/试验.csv', bytes: Buffer.byteLength(TRIAL_CSV) }];
     expect(JSON.parse(read(bundlePath, 'manifest.json'))).toMatchObject({

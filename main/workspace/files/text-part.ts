@@ -12,6 +12,8 @@ interface TextPart {
 }
 
 const BYTES_WITHIN_CHARACTER = [0, 1, 2, 3];
+/** What a part may end behind without tearing a figure in two, the best first. */
+const BREAKS = ['\n', ',', ' '];
 
 function formatOfPart({ beginning, offset, bytes }: TextPart): TextFormat {
   // Where a file begins with nothing but figures, the part's own whole lines tell more.
@@ -24,14 +26,19 @@ function firstCharacterAt(format: TextFormat, { offset, bytes }: TextPart): numb
   return BYTES_WITHIN_CHARACTER.find((start) => isSound(format, bytes.subarray(start), true)) ?? 0;
 }
 
-/** Behind the last line, or without one behind the last whole character. */
+/** A break in the first half would leave most of the part unread: a map layer's features are lines of many kilobytes. */
+function endOfLastBreak(whole: Buffer | string): number | undefined {
+  return BREAKS.map((mark) => whole.lastIndexOf(mark) + 1).find((end) => end > whole.length / 2);
+}
+
+/** Behind the last line where one ends late enough, or at least behind a whole character. */
 function endOfWholeText(format: TextFormat, bytes: Buffer): number {
   if (format.encoding === 'utf-16') {
     const text = new TextDecoder(format.label, { ignoreBOM: true }).decode(bytes);
-    return 2 * (text.lastIndexOf('\n') + 1 || Math.floor(bytes.length / 2));
+    return 2 * (endOfLastBreak(text) ?? Math.floor(bytes.length / 2));
   }
   const isWhole = (cut: number) => isSound(format, bytes.subarray(0, bytes.length - cut), false);
-  return bytes.lastIndexOf('\n') + 1 || bytes.length - (BYTES_WITHIN_CHARACTER.find(isWhole) ?? 0);
+  return endOfLastBreak(bytes) ?? bytes.length - (BYTES_WITHIN_CHARACTER.find(isWhole) ?? 0);
 }
 
 /** `length` is the number of bytes whose text this is: what is left over would tear a figure or a character in two. */

@@ -5,7 +5,7 @@ const deliverableExtensionOrder = ['docx', 'pdf', 'pptx', 'xlsx', 'png', 'tif', 
 const mainDeliverablePattern =
   /报告|大纲|开题|论文|方案|海报|成果|结果|图件|地图|工作簿|汇总|(?<![a-z])(presentation|poster|report|manuscript)s?(?![a-z])/i;
 const auxiliaryFilePattern =
-  /运行报告|说明|清单|日志|复现|校验|脚本|源数据|中间|临时|(?<![a-z])(readme|log|manifest|metadata|reproduc(e|tion|ible|ibility)|audit|verify|sha|script|source|temp)s?(?![a-z])/i;
+  /运行报告|说明|清单|日志|复现|校验|脚本|源数据|中间|临时|(?<![a-z])(readme|log|manifest|metadata|reproduc(e|tion|ible|ibility)|audit|ocr|verify|sha|script|source|temp)s?(?![a-z])/i;
 
 const READY_SCORE = 24;
 const MAIN_DELIVERABLE_SCORE = 64;

@@ -1,6 +1,6 @@
 import { shownText } from '../../activity-card.ts';
 import { choice, integer, list, number, objectSchema, text } from '../../schema.ts';
-import { anyCoordinateUnit, bandNumber, integerChoice, metresOnly } from './parameters.ts';
+import { anyCoordinateUnit, bandNumber, integerChoice } from './parameters.ts';
 import { preparationAdvice } from './raster-preparation.ts';
 import { defineGisTool } from './tool-record.ts';
 
@@ -166,16 +166,16 @@ const summarizeRasterByPolygons = defineGisTool({
 const deriveTerrainFromDem = defineGisTool({
   name: 'derive_terrain_from_dem',
   description:
-    '用 Horn 3×3 梯度从经过核验的米制投影 DEM 派生坡度和坡向 Float32 GeoTIFF，并保存完整的审计 JSON。支持旋转或剪切的仿射网格；NoData 严格传播；坡向为自北顺时针的下坡方向。拒绝地理坐标和 EPSG:3857，避免水平与垂直单位混用。' +
-    preparationAdvice('经纬度 DEM 先重投影，超过 8,000,000 个像元的先裁剪', 'gdalwarp'),
+    '用 Horn 3×3 梯度从 DEM 派生坡度和坡向 Float32 GeoTIFF，并保存完整的审计 JSON。米制投影和经纬度 DEM 都可直接使用，经纬度按每行纬度换算为米；拒绝 EPSG:3857。支持旋转或剪切的米制网格；NoData 严格传播；坡向为自北顺时针的下坡方向。' +
+    preparationAdvice('超过 8,000,000 个像元的先裁剪', 'gdal_translate'),
   parameters: objectSchema(
     {
       inputPath: text('项目空间内 DEM .tif/.tiff'),
       slopePath: text('坡度（度）.tif/.tiff 输出'),
       aspectPath: text('坡向（0°北、90°东）.tif/.tiff 输出'),
       summaryPath: text('方法、统计、血缘和限制 .json'),
-      sourceCrs: text('已核验的米制投影 CRS'),
-      coordinateUnit: metresOnly(),
+      sourceCrs: text('已核验的 CRS，如 EPSG:4547 或 EPSG:4326'),
+      coordinateUnit: anyCoordinateUnit('经纬度 DEM 为 degrees，米制投影为 metres'),
       band: bandNumber('DEM 的 1 基高程波段'),
       elevationLabel: text('高程物理含义，如正高或椭球高'),
       verticalUnitLabel: text('原始高程单位'),

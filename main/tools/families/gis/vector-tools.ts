@@ -39,7 +39,7 @@ const analyzeGeoJson = defineGisTool({
 const bufferGeoJson = defineGisTool({
   name: 'buffer_geojson',
   description:
-    '用 OGC 拓扑运算对项目空间内的点、线或面 GeoJSON 执行真实的平面缓冲，输出 GeoJSON 与审计 JSON。只接受显式声明的米制投影 CRS，拒绝经纬度和 EPSG:3857。输出保留源属性、源文件 SHA-256 以及每个要素的缓冲距离和面积。缓冲阈值必须来自研究设计、法规或专业判断；不得把几何距离直接解释为风险区或管理边界。',
+    '用 OGC 拓扑运算对项目空间内的点、线或面 GeoJSON 执行真实的平面缓冲，输出 GeoJSON 与审计 JSON。只接受显式声明的米制投影 CRS，拒绝经纬度和 EPSG:3857。输出保留源属性、源文件 SHA-256 以及每个要素的缓冲距离和面积，并返回重叠部分只计一次的总覆盖面积。缓冲阈值必须来自研究设计、法规或专业判断；不得把几何距离直接解释为风险区或管理边界。',
   parameters: objectSchema(
     {
       inputPath: text('项目空间内 .geojson/.json 输入'),

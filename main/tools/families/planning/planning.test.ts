@@ -85,9 +85,9 @@ describe('update_task_plan', () => {
     };
     const update = (args: object) => toolWorkspace().run('update_task_plan', args, { updateTaskControl });
     const steps = [{ title: '采样', status: 'in_progress' }, { title: '化验' }];
-    expect((await update({ goal: { objective: '测土' }, steps })).detail).toBe('目标状态：active；计划 2 步。');
+    expect((await update({ goal: { objective: '测土' }, steps })).detail).toBe('目标状态：进行中；计划 2 步。');
     expect(store.getTask(id)?.goal?.source).toBe('agent');
-    expect((await update({ steps: [] })).detail).toBe('目标状态：active；计划 0 步。');
+    expect((await update({ steps: [] })).detail).toBe('目标状态：进行中；计划 0 步。');
 
     for (const [args, message] of [
       [{}, '请至少传入 goal、steps 或 explanation 之一。'],

@@ -2,6 +2,7 @@
 
 import {
   GOAL_STATUSES,
+  type GoalStatus,
   PLAN_STEP_STATUSES,
   type TaskControl,
   type TaskControlInput,
@@ -19,6 +20,7 @@ const MAX_OBJECTIVE_CHARS = 8_000;
 const MAX_EXPLANATION_CHARS = 2_000;
 const MAX_STEP_TITLE_CHARS = 1_000;
 const MAX_STEPS = 20;
+const GOAL_STATUS_LABELS: Record<GoalStatus, string> = { active: '进行中', completed: '已完成', blocked: '受阻' };
 
 function describeControl({ goal, plan }: TaskControl): string {
   if (plan?.steps.length) return `当前计划包含 ${plan.steps.length} 个步骤。`;
@@ -119,7 +121,7 @@ export const updateTaskPlan = defineTool({
   }),
   async run({ update, input }) {
     const control = await update(input);
-    const goalState = control.goal ? `目标状态：${control.goal.status}` : '目标未变更';
+    const goalState = control.goal ? `目标状态：${GOAL_STATUS_LABELS[control.goal.status]}` : '目标未变更';
     return {
       output: JSON.stringify(control),
       label: '已更新持久目标与计划',

@@ -1,0 +1,45 @@
+// Work that goes on after a failed step, after a stop, or to its end: without needless questions and lost results.
+
+import { expect, test } from 'vitest';
+import { call, calls, openEngine, planActions, read, write } from './testing/test-engine.ts';
+
+const files = { 'a.md': '甲' };
+
+test('a plan that goes on after a failed step asks no more than the first one, and a widened one does', async () => {
+  const { run, user, readFile } = await openEngine({ files });
+  await run('处理 a.md', [
+    calls(planActions('b.md', 'c.md'), read('a.md'), write('b.md', '')),
+    calls(planActions('c.md'), write('c.md', '丙')),
+    '已写入。',
+  ]);
+  expect([user.asked, readFile('c.md')]).toEqual([[], '丙']);
+
+  await run('处理 a.md', [
+    calls(planActions('b.md', 'c.md'), read('a.md'), write('b.md', '')),
+    calls(planActions('d.md'), write('d.md', '丁')),
+    '已写入。',
+  ]);
+  expect(user.asked).toMatchObject([{ toolName: 'write_workspace_file', arguments: { path: 'd.md' } }]);
+});
+
+test('a goal is completed without a question after files were read, and another goal is not set unseen', async () => {
+  const { run, user } = await openEngine({ files });
+  const update = (objective: string, status: string) => call('update_task_plan', { goal: { objective, status } });
+  await run('处理 a.md', [
+    calls(update('整理记录', 'active'), read('a.md'), update('整理记录', 'completed')),
+    '完成。',
+  ]);
+  expect(user.asked).toEqual([]);
+  await run('处理 a.md', [calls(read('a.md'), update('删除记录', 'active')), '完成。']);
+  expect(user.asked).toMatchObject([{ toolName: 'update_task_plan' }]);
+});
+
+test('a later turn is told which files the task has made, also by a turn that was stopped', async () => {
+  const { run, model, store, taskId } = await openEngine({ files });
+  await run('写入 b.md', [calls(write('b.md', '乙')), '好。']);
+  await store.updateTask(taskId, ({ messages }) => {
+    Object.assign(messages.at(-1)!, { content: '', status: 'cancelled' });
+  });
+  await run('继续', ['好。']);
+  expect(model.requests.at(-1)?.lastUserText).toMatch(/^继续[^]*<task-deliverables>[^]*"b\.md"/);
+});
