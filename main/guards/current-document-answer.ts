@@ -10,9 +10,9 @@ export interface CurrentDocumentRequest {
 }
 
 /** A data file or a project file is no official document. */
-const DOCUMENT = '(?:(?<!数据|项目)文件|政策|通知)';
+const DOCUMENT = '(?:(?<!数据|项目)文件|政策|通知|指导意见)';
 const DOCUMENT_OR_STANDARD = `(?:${DOCUMENT}|标准|规范)`;
-const currentDocumentQuestion = new RegExp(
+const CURRENT_DOCUMENT = new RegExp(
   `(?:最新|较新|现行|当前|近期|最近).{0,30}${DOCUMENT_OR_STANDARD}|${DOCUMENT_OR_STANDARD}.{0,20}(?:最新|较新|现行|当前)`,
 );
 const LATEST_DOCUMENT = new RegExp(`(?:最新|较新).{0,20}${DOCUMENT}`);
@@ -44,6 +44,11 @@ const BACKGROUND_SECTION = /(?<!\n)\n+#{1,6}[ \t]*相关背景[^\n]*\n[\s\S]*$/;
 /** Blank lines in fenced code belong to the code. */
 const CODE_OR_GAP = /(^```[\s\S]*?^```)|\n{3,}/gm;
 
+/** The latest or the valid version of an official document. */
+export function asksForCurrentDocument(text: string): boolean {
+  return CURRENT_DOCUMENT.test(text);
+}
+
 /** `readPages` are the addresses that the run read; `pageMetadata` holds their published-at texts. */
 export function presentCurrentDocumentAnswer(
   answer: string,
@@ -51,7 +56,7 @@ export function presentCurrentDocumentAnswer(
   readPages: ReadonlySet<string>,
   pageMetadata: ReadonlyMap<string, string>,
 ): string {
-  if (!searchedWeb || !currentDocumentQuestion.test(typedPrompts.join('\n'))) return answer;
+  if (!searchedWeb || !asksForCurrentDocument(typedPrompts.join('\n'))) return answer;
 
   let text = REWRITES.reduce((rest, [pattern, replacement]) => rest.replace(pattern, replacement), answer.trim());
   text = text.replace(DEAD_LINK_ITEM, '$1：本轮未取得可读取的发布机关原页，文号、题名和适用状态待核实。');

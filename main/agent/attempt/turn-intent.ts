@@ -7,9 +7,9 @@ import {
   isAcademicPersonCountFollowUp,
   shouldVerifyAcademicPerson,
 } from '../../guards/academic-person.ts';
+import { asksForCurrentDocument } from '../../guards/current-document-answer.ts';
 import { shouldRetrieveResearch, shouldRetrieveWeb } from '../../research/turn-decisions.ts';
 
-const CURRENT_DOCUMENT = /(?:最新|较新|现行).{0,30}(?:文件|政策|通知|指导意见)/;
 /** Ten recommendations or three copies are no records. */
 const RECORD_COUNT = /(\d{1,4})\s*(?:篇|[条项份](?=[^,。;!?\d]{0,12}(?:文献|论文|题录|记录|资料|研究)))/g;
 const MAX_TARGET_COUNT = 1_000;
@@ -29,15 +29,17 @@ export interface TurnIntent {
 
 export function readTurnIntent(prepared: PreparedTurn): TurnIntent {
   const { prompt } = prepared;
-  const earlierTexts = prepared.history.filter(({ role }) => role === 'user').map(({ content }) => content);
-  const userTexts = [...earlierTexts, prompt];
+  const sentTexts = prepared.history.filter(({ role }) => role === 'user').map(({ content }) => content);
+  // The last is this prompt, with what the host has appended: skills and attachments speak of files by themselves.
+  const earlierRequests = sentTexts.slice(0, -1);
+  const userTexts = [...sentTexts, prompt];
   const userTaskContext = userTexts.join('\n');
   const academicPersonSubject = personSubject(prompt, userTexts);
   return {
     userTaskContext,
     researchRequired: shouldRetrieveResearch(prompt, prepared.attachments.length > 0),
-    webRequired: academicPersonSubject !== '' || shouldRetrieveWeb(prompt, earlierTexts),
-    asksForCurrentDocument: CURRENT_DOCUMENT.test(userTaskContext),
+    webRequired: academicPersonSubject !== '' || shouldRetrieveWeb(prompt, earlierRequests),
+    asksForCurrentDocument: asksForCurrentDocument(userTaskContext),
     academicPersonSubject,
     requestedTarget: promptTargetCount(prompt),
   };
