@@ -7,13 +7,14 @@ import { isClockOnlyQuestion } from '../guards/grounding.ts';
 const ON_THE_WEB = '联网|上网|网上[查搜找看问]';
 const LOOKUP = '搜索|搜一?下|(?<!检)查(?:一?下|查|询|找|阅)|检索';
 
-/** Refusals to look something up, and the keys of pasted JSON. */
+/** Refusals to look something up, a button of a page that is named so, and the keys of pasted JSON. */
 const NO_REQUESTS = [
   new RegExp(
     `(?:无需|不需要|不必|不用|不要|不得|禁止|勿|别|不|没)(?:再次|再|进行|能)?(?:${ON_THE_WEB}|${LOOKUP})+`,
     'g',
   ),
   /\b(?:do not|don't|no need to|without)\s+(?:browse|browsing|search(?:ing)?\s+(?:the )?(?:web|internet)|internet\s+access)\b/gi,
+  /[点按]击?一?下?["“]?(?:查询|搜索|检索)/g,
   /["'][a-z_][\w-]*["']\s*:/gi,
 ];
 
@@ -32,9 +33,11 @@ const CURRENT = '最新|现行|当前|现在|目前|今年|近期';
 /** What changes out in the world. "现在", "今天" or "最新" alone say nothing: the user's own files change too. */
 const WORLD = [
   /新闻|政策|法规|一号文件|补贴|(?:中央|国家|国务院|农业农村部|[省市县部厅局]里?)(?:[^,。;]{0,12})(?:文件|公告|通知|意见)/,
-  /价格|[购售市]价|单价|报价|行情|多少钱|赛程|报名截止/,
-  /天气|天气预报|(?:今天|明天|后天|今晚|明早|这周|下周|周末|这几天).{0,10}(?:[下有]雨|下雪|降温|刮风|霜冻|几度)/,
+  /价格|[涨跌降]价|[购售市]价|单价|报价|行情|多少钱|赛程|报名截止/,
+  /(?:现在|今年|还).{0,4}(?:让|准|允许).{0,3}[用种卖]/,
+  /天气|天气预报|(?:今天|明天|后天|今晚|明早|[这本下]个?(?:周|星期|礼拜)|周末|[这近]几天).{0,10}(?:[下有]雨|下雪|降温|刮风|霜冻|几度)/,
   new RegExp(`(?:${CURRENT}).{0,16}(?:标准|规范|规程|条例|办法|指导意见|政策)(?![差误化])`),
+  /(?:标准|规范|规程|条例)(?![差误化曲品溶]).{0,16}(?:哪一?版|(?:新版|\d{4}年?版|作废|废止|过期).{0,3}[吗没不么])/,
   new RegExp(`${STANDARD_NUMBER}.{0,20}(?:哪一?版|现行|有效|作废|废止|最新|替代|执行)`, 'i'),
   new RegExp(`(?:谁|哪位|现任).{0,16}(?:${OFFICE})|(?:${OFFICE}).{0,4}(?:谁|哪位)`),
   /\b(?:news|prices?|weather|forecast|policy|policies|regulations?|subsid(?:y|ies)|(?:latest|current|newest)\s+(?:\w+\s+)?(?:version|release|standard|rules?))\b/i,
@@ -43,7 +46,11 @@ const WORLD = [
 
 /** What is asked about the user's own files, texts, schedules and scripts stands in them. */
 const OWN_THINGS =
-  /[\p{L}\p{N}_)]\.(?!(?:com|cn|org|net|gov|edu)\b)[a-z][a-z\d]{0,7}(?![a-z\d/])|项目|文件夹|目录|附件|脚本|代码|数据|表[里中格]|工作区|[这那]份|[这那]张|[这那]段|上面|刚才|结果|差异|样[品点本]|定时|提醒|每[天日周月年晚隔个]|\bevery (?:day|week|month|morning)|\bmy (?:file|data|script|table)/iu;
+  /[\p{L}\p{N}_)]\.(?!(?:com|cn|org|net|gov|edu)\b)[a-z][a-z\d]{0,7}(?![a-z\d/])|项目|文件夹|目录|附件|脚本|代码|数据|[表单][里中]|表格|[这那几每\d一二两三四五六]列|[漏错重缺][录填报写]|工作区|[这那]份|[这那]张|[这那]段|上面|刚才|结果|差异|样[品点本]|定时|提醒|每[天日周月年晚隔个]|\bevery (?:day|week|month|morning)|\bmy (?:file|data|script|table)/iu;
+
+/** "一吨2300，买3.5吨多少钱": whoever states the price wants the sum. */
+const OWN_SUM =
+  /(?:[一每/](?:公?斤|吨|袋|包|瓶|亩|方|棵|株|天|个)\s*\d|\d\s*(?:元|块|毛)).*(?:多少钱|总价|成本|合计|一共|总共|[能可]卖)/;
 
 /** The user's earlier requests of the task tell what a short follow-up is about: "价格那一列去掉". */
 export function shouldRetrieveWeb(prompt: string, earlierRequests: string[] = []): boolean {
@@ -51,9 +58,13 @@ export function shouldRetrieveWeb(prompt: string, earlierRequests: string[] = []
   if (!text || isClockOnlyQuestion(text)) return false;
   const request = NO_REQUESTS.reduce((rest, pattern) => rest.replace(pattern, ' '), text);
   if (ASKS_FOR_WEB.test(request) || shouldVerifyAcademicPerson(text)) return true;
-  if (OWN_THINGS.test(request)) return false;
+  if (isAboutOwnThings(request)) return false;
   const isAboutWorld = WORLD.some((words) => words.test(request));
   const asksForLookup = ASKS_FOR_LOOKUP.test(request) && !SOURCES.test(request);
-  const isAboutOwnThings = earlierRequests.some((earlier) => OWN_THINGS.test(earlier.normalize('NFKC')));
-  return isAboutOwnThings ? isAboutWorld && asksForLookup : isAboutWorld || asksForLookup;
+  const followsOwnThings = earlierRequests.some((earlier) => isAboutOwnThings(earlier.normalize('NFKC')));
+  return followsOwnThings ? isAboutWorld && asksForLookup : isAboutWorld || asksForLookup;
+}
+
+function isAboutOwnThings(request: string): boolean {
+  return OWN_THINGS.test(request) || OWN_SUM.test(request);
 }

@@ -1,7 +1,7 @@
 // The one record through which a run reaches the rest of the application. The run host builds it for each turn, with
 // the task and its workspace closed over. An absent member is a capability that this turn is not offered.
 
-import type { AnalysisRuntimeSnapshot } from '../../contracts/analysis.ts';
+import type { AnalysisLanguage, AnalysisRuntimeInfo, AnalysisRuntimeSnapshot } from '../../contracts/analysis.ts';
 import type { AutomationInput, AutomationRecord } from '../../contracts/automations.ts';
 import type { ActivitySearchProgress, RetrievalProgress } from '../../contracts/retrieval.ts';
 import type {
@@ -131,6 +131,7 @@ export interface AgentToolServices extends Partial<ChangeSetServices> {
 
   // Statistics and OCR
   inspectAnalysisRuntime?: () => Promise<AnalysisRuntimeSnapshot>;
+  inspectAnalysisLanguage?: (language: AnalysisLanguage) => Promise<AnalysisRuntimeInfo>;
   runStatisticalAnalysis?: (input: AnalysisRunInput, signal?: AbortSignal) => Promise<AnalysisRunResult>;
   inspectOcrRuntime?: () => Promise<OcrRuntimeSnapshot>;
   ocrDocument?: (request: OcrRequest, signal?: AbortSignal) => Promise<OcrResult>;

@@ -3,8 +3,10 @@ import { BUILT_IN_TOOL_NAMES } from './tool-names.ts';
 import { chooseTools, describeByPack } from './tool-choice.ts';
 import { STANDARD_TOOLS, TOOL_PACKS } from './tool-packs.ts';
 
-const choose = (requests: string[], { available = BUILT_IN_TOOL_NAMES as readonly string[] } = {}) =>
-  chooseTools({ available, demanded: [], requests });
+const choose = (
+  requests: string[],
+  { available = BUILT_IN_TOOL_NAMES as readonly string[], contextBudgetTokens = 128_000 } = {},
+) => chooseTools({ available, demanded: [], requests, contextBudgetTokens });
 const added = (...requests: string[]) =>
   choose(requests).filter((name) => !STANDARD_TOOLS.some((tool) => tool === name));
 
@@ -19,6 +21,7 @@ test.each([
   ['compute the slope', ['栅格数据']],
   ['这块地该上多少肥', ['养分平衡']],
   ['有没有报错', ['代码与 Git']],
+  ['武汉明天天气怎么样', []],
 ])('%j opens %j', (request, titles) => {
   const opened = TOOL_PACKS.filter(({ title }) => titles.includes(title));
   expect(added(request)).toEqual(opened.flatMap(({ tools }) => tools));
@@ -31,6 +34,14 @@ test('a full list keeps the standard set, and of the packs those that the newest
   expect(names).toHaveLength(32);
   expect(names.slice(0, STANDARD_TOOLS.length)).toEqual(STANDARD_TOOLS);
   expect(names.slice(21, 31)).toEqual([...(TOOL_PACKS[0]?.tools ?? []), ...(TOOL_PACKS[1]?.tools ?? [])]);
+});
+
+test.each([
+  [16_000, STANDARD_TOOLS.length],
+  [20_000, 26],
+  [24_000, 31],
+])('a context of %i tokens has room for %i tools', (contextBudgetTokens, count) => {
+  expect(choose(['把地块图层叠加到高程上'], { contextBudgetTokens })).toHaveLength(count);
 });
 
 test('a named tool is added, and an unavailable one never is', () => {

@@ -1,9 +1,11 @@
 // Which built-in tools a turn is shown. Words only ever add tools, and whatever isn't shown is named to the model.
 
-import { distinct } from '../../contracts/values.ts';
+import { clamp, distinct } from '../../contracts/values.ts';
 import { STANDARD_TOOLS, TOOL_PACKS } from './tool-packs.ts';
 
 const MAX_SHOWN_TOOLS = 32;
+/** A declaration takes some 350. A small context keeps the other half for instructions, results and the answer. */
+const CONTEXT_TOKENS_PER_TOOL = 750;
 
 interface ToolNeeds {
   /** The tools that the turn may use. */
@@ -12,14 +14,15 @@ interface ToolNeeds {
   demanded: readonly string[];
   /** Everything that was asked for in the task, the newest first: what one request opened stays open for the next. */
   requests: readonly string[];
+  contextBudgetTokens: number;
 }
 
 /** The first to go when there are too many are those that only the oldest requests speak of. */
-export function chooseTools({ available, demanded, requests }: ToolNeeds): string[] {
-  const asked = requests.flatMap((request) => toolsFor(request, available));
-  return distinct([...demanded, ...STANDARD_TOOLS, ...asked])
-    .filter((name) => available.includes(name))
-    .slice(0, MAX_SHOWN_TOOLS);
+export function chooseTools({ available, demanded, requests, contextBudgetTokens }: ToolNeeds): string[] {
+  const always = distinct([...demanded, ...STANDARD_TOOLS]).filter((name) => available.includes(name));
+  const asked = requests.flatMap((request) => toolsFor(request, available)).filter((name) => available.includes(name));
+  const affordable = Math.floor(contextBudgetTokens / CONTEXT_TOKENS_PER_TOOL);
+  return distinct([...always, ...asked]).slice(0, clamp(affordable, always.length, MAX_SHOWN_TOOLS));
 }
 
 /** Those that the request names, then those of its packs: the one that it speaks of most in front. */

@@ -53,9 +53,14 @@ export const TOOL_PACKS: readonly ToolPack[] = [
   pack(
     '矢量数据',
     {
-      chinese:
-        '矢量|图层|投影|坐标|经纬度|缓冲|叠加|重叠|相交|占用|压占|边界|地块|图斑|网格|行政区|点位|样点|地图|底图|地理|空间|周围|周边|附近|两边|两侧|外扩|[米里](?:以内|之内|内|范围)',
-      latin: 'gis|vector|polygon|buffer|layer|wgs|utm|epsg|cgcs',
+      chinese: [
+        '矢量|图层|投影|坐标|经纬度|定位|偏移|网格|多边形|图斑|点位|样点|地图|底图|地理|空间',
+        '边界|行政区|地块|红线|保护区|基本农田|永农|[村乡镇县市]界|(?:[各每]个?|哪[几些]?个?)[村乡镇]|哪[几些]家|[每哪]些?块地',
+        '缓冲|叠加|重叠|重合|相交|占用|压占|落[在到进]|周围|周边|附近|边上|旁边|两边|两侧|沿线|穿过|经过|外扩|多远',
+        '[米里](?:以内|之内|以外|之外|内|外|范围)|[0-9](?:米|公里)',
+      ].join('|'),
+      latin:
+        'gis|vector|polygon|buffer|layer|overlap|parcel|village|district|zone|boundar(?:y|ies)|coordinate|map|wgs|utm|epsg|cgcs|gps|shp|shapefile|geojson|kml',
       extensions: 'geojson|shp|kml|kmz|gpkg|gml',
     },
     [
@@ -69,9 +74,13 @@ export const TOOL_PACKS: readonly ToolPack[] = [
   pack(
     '栅格数据',
     {
-      chinese:
-        '栅格|遥感|影[像象]|卫星|无人机|航拍|高程|海拔|地形|坡度|坡向|植被指数|水体指数|波段|红外|像元|土地利用|土地覆盖|地类',
-      latin: 'raster|dem|ndvi|ndwi|geotiff|landsat|sentinel|terrain|slope',
+      chinese: [
+        '栅格|遥感|影[像象]|卫星|哨兵|无人机|航拍|植被指数|水体指数|波段|红外|像元|长势',
+        '高程|海拔|地形|地势|低洼|山[上地]|坡|陡|等高线|朝[东南西北阳]',
+        '土地利用|土地覆盖|地类|解译|分类(?:图|结果)|(?:作物|植被|分布|覆盖)图',
+      ].join('|'),
+      latin:
+        'raster|dem|ndvi|ndwi|tiff?|geotiff|landsat|sentinel|satellite|imagery|drone|pixel|terrain|elevation|slope|aspect|land (?:cover|use)',
       extensions: 'tiff?|img',
     },
     [
@@ -85,36 +94,43 @@ export const TOOL_PACKS: readonly ToolPack[] = [
   pack(
     '适宜性评价',
     {
-      chinese: '适宜|(?:适合|能|可以).{0,4}[种栽]|宜[种耕]|选址|选地|挑.{0,2}[地片]|连片|区划|打分|权重',
-      latin: 'suitab(?:le|ility)',
+      chinese:
+        '适宜|(?:适合|能|可以).{0,4}[种栽]|宜[种耕]|哪(?:里|儿|块|片).{0,4}[种栽]|[种栽].{0,6}哪[里儿块片]|选址|[选挑].{0,2}[地片]|连.{0,2}片|成片|区划|[打评得]分|权重',
+      latin: 'suitab(?:le|ility)|where.{0,12}(?:grow|plant)',
     },
     ['build_agricultural_suitability', 'extract_agricultural_regions'],
   ),
-  pack('养分平衡', { chinese: '肥|尿素|二铵|养分|氮磷钾|施氮|目标产量|测土', latin: 'fertili[sz]er|nutrient|npk' }, [
-    'calculate_nutrient_balance',
-  ]),
+  pack(
+    '养分平衡',
+    {
+      chinese: '肥|粪|尿素|二铵|养分|氮磷钾|[施缺补追].{0,2}[氮磷钾]|目标产量|测土',
+      latin: 'fertili[sz](?:er|ation)|manure|urea|nutrient|npk',
+    },
+    ['calculate_nutrient_balance'],
+  ),
   pack(
     '田间试验设计',
     {
-      chinese: '试验|实验|区组|小区|重复|随机|对照|布置|排布|排列',
-      latin: 'experiment|trial|replicate|randomi[sz]ed|rcbd',
+      chinese: '试验|实验|区组|小区|裂区|拉丁方|重复|随机|对照|布置|排布|排列|[咋怎]么?(?:安排|排|摆)',
+      latin: 'experiment|trial|treatment|block|replicat(?:e|ion)|randomi[sz](?:ed?|ation)|rcbd',
     },
     ['design_randomized_block_experiment'],
   ),
   pack(
-    '幻灯片与海报',
+    '幻灯片',
     {
-      chinese: '幻灯|演示|汇报|宣讲|投影仪|投屏|组会|答辩|海报|展板|展示|墙报|挂图|张贴',
-      latin: 'slide|deck|presentation|poster|ppt',
+      chinese: '幻灯|演示|汇报|宣讲|投影仪|投屏|组会|答辩|开题|展示|课件|讲课',
+      latin: 'slide|deck|presentation|ppt',
       extensions: 'pptx?',
     },
-    ['create_academic_presentation', 'create_academic_poster'],
+    ['create_academic_presentation'],
   ),
+  pack('海报', { chinese: '海报|展板|墙报|挂图|张贴', latin: 'poster' }, ['create_academic_poster']),
   pack(
     '图片文字识别',
     {
-      chinese: '扫描|识别|照片|图片|截图|手写|拍[的照]|图[里上中]',
-      latin: 'ocr|scan(?:ned)?|photo',
+      chinese: '扫描|识别|照片|图片|截图|手写|拍[的照了下]|图[里上中]|纸质|复印|发票',
+      latin: 'ocr|scan(?:ned)?|photo|image|picture',
       extensions: 'png|jpe?g|webp|bmp|heic',
     },
     ['inspect_ocr_runtime', 'ocr_document'],
@@ -122,8 +138,9 @@ export const TOOL_PACKS: readonly ToolPack[] = [
   pack(
     '代码与 Git',
     {
-      chinese: '代码|脚本|程序|终端|仓库|分支|提交|改动|版本|报错|安装|运行环境',
-      latin: 'git|code|script|commit|branch|diff|repo|bug|python|terminal',
+      chinese:
+        '代码|脚本|程序|终端|命令行|控制台|黑.{0,2}[窗框]|日志|仓库|分支|提交|改动|改坏|回退|版本|报错|安装|运行环境',
+      latin: 'git|code|script|commit|branch|diff|repo|bug|python|terminal|console|log',
       extensions: 'py|r|js|ts|sh|ipynb',
     },
     ['read_terminal_session', 'inspect_git_changes', 'read_git_diff'],
@@ -131,19 +148,22 @@ export const TOOL_PACKS: readonly ToolPack[] = [
   pack(
     '定时任务',
     {
-      chinese:
-        '定时|定期|按时|到点|自动|提醒|叫我|喊我|通知我|天天|每到|每[0-9一两三几]*[天日周月年晚隔]|每个?(?:星期|月|小时)',
-      latin: 'schedule|automation|remind(?:er)?|every (?:day|week|month|morning)|daily|weekly|monthly',
+      chinese: [
+        '定时|定期|按时|到点|自动|提醒|闹钟|叫我|喊我|通知我|天天(?!气)|每到|每[0-9一两三几]*[天日周月年晚隔早]|每个?(?:星期|月|小时)',
+        '(?:[早晚]上?|[上中下]午|凌晨|明天|后天)[0-9一二两三四五六七八九十]+点|(?:小时|分钟)[之以]?后',
+      ].join('|'),
+      latin: 'schedule|automation|remind(?:er)?|every (?:day|week|month|morning)|daily|weekly|monthly|tomorrow',
     },
     ['list_automations', 'create_or_update_automation', 'set_automation_status', 'delete_automation'],
   ),
-  pack('研究浏览器', { chinese: '浏览器|网[站页址]|官网|链接|登录', latin: 'browser|website|https?' }, [
-    'browser_open_page',
-    'browser_inspect_page',
-    'browser_click',
-    'browser_type',
-    'browser_close',
-  ]),
+  pack(
+    '研究浏览器',
+    {
+      chinese: '浏览器|网[站页址]|页面|官网|链接|登[录陆]|翻页|点[开进]',
+      latin: 'browser|website|https?|click|log ?in',
+    },
+    ['browser_open_page', 'browser_inspect_page', 'browser_click', 'browser_type', 'browser_close'],
+  ),
   pack(
     '社交平台',
     {
@@ -155,18 +175,22 @@ export const TOOL_PACKS: readonly ToolPack[] = [
   pack(
     '学者与术语',
     {
-      chinese: '教授|学者|院士|研究员|导师|老师|作者|课题组|术语|学名|英文|英语|译',
-      latin: 'professor|author|term|translate',
+      chinese: '教授|学者|专家|院士|研究员|导师|老师|作者|课题组|术语|学名|俗名|别名|拉丁|叫法|英文|英语|译',
+      latin: 'professor|author|term|translate|latin name',
     },
     ['investigate_academic_person', 'terminology_search'],
   ),
   pack(
     '并行子任务',
-    { chinese: '并行|协作|子任务|分头|分别|助手|帮手|智能体', latin: 'parallel|delegate|subtask|agent' },
+    {
+      chinese: '并行|协作|子任务|分头|分别|分工|同时|几个人|助手|帮手|智能体',
+      latin: 'parallel|delegate|subtask|agent',
+    },
     ['delegate_parallel_tasks', 'inspect_collaboration_tasks'],
   ),
-  pack('任务计划', { chinese: '计划|长期目标|步骤|进度', latin: 'plan|goal|milestone' }, [
-    'inspect_task_plan',
-    'update_task_plan',
-  ]),
+  pack(
+    '任务计划',
+    { chinese: '计划|目标(?![产亩])|步骤|哪一?步|第几步|进度|待办|还剩', latin: 'plan|goal|milestone|to-?do' },
+    ['inspect_task_plan', 'update_task_plan'],
+  ),
 ];

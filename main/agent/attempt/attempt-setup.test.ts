@@ -13,6 +13,12 @@ import { promptTargetCount } from './turn-intent.ts';
 
 const PLAN_MODE: Partial<PreparedTurn> = { interactionMode: 'plan', allowedToolNames: [...planModeTools] };
 
+test('a skill that the host appends to a question about the world leaves it one', async () => {
+  const prompt = '今年的耕地补贴有变化吗';
+  const history = [{ role: 'user' as const, content: `${prompt}\n\n先读取项目里的数据表。` }];
+  expect((await openAttempt(prompt, { turn: { history } })).attempt.intent.webRequired).toBe(true);
+});
+
 describe('the offered tools', () => {
   test.each([
     ['你好', false],

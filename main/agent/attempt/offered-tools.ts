@@ -61,12 +61,13 @@ export async function offerTools(run: Run, intent: TurnIntent): Promise<OfferedT
 /** A fixed list is shown whole; from any other, what the task's requests call for. */
 export function namesToShow(run: Run, intent: TurnIntent, builtInNames: ReadonlySet<string>): string[] {
   const available = [...builtInNames];
-  if (run.prepared.allowedToolNames) return available;
+  const { allowedToolNames, contextBudgetTokens } = run.prepared;
+  if (allowedToolNames) return available;
   const demanded = [
     ...(intent.academicPersonSubject ? ['investigate_academic_person'] : []),
     ...(hasTaskControl(run.prepared.task) ? ['inspect_task_plan', 'update_task_plan'] : []),
   ];
-  return chooseTools({ available, demanded, requests: taskRequests(run) });
+  return chooseTools({ available, demanded, requests: taskRequests(run), contextBudgetTokens });
 }
 
 /** Being shown is no permission: what a refused plan or call names has its parameters in the next round too. */

@@ -17,6 +17,16 @@ function statistics(isGranted = true, authorizedAttachments: AttachmentRecord[] 
       {
         authorizedAttachments,
         requestApproval: async (draft) => asked.push(draft) > 0 && isGranted,
+        inspectAnalysisLanguage: async (language) => ({
+          language,
+          available: true,
+          prefixArguments: [],
+          custom: false,
+          packages: [
+            { name: 'numpy', available: true },
+            { name: 'pandas', available: false },
+          ],
+        }),
         runStatisticalAnalysis: (input) => runStatisticalAnalysis(root, input, services),
       },
     );
@@ -28,6 +38,10 @@ test.each([
   [{ script: 'x'.repeat(200_001) }, '统计脚本不能超过 200000 个字符。'],
   [{ analysisName: '名'.repeat(121) }, '分析名称不能为空且不能超过 120 个字符。'],
   [{ inputPaths: ['../a.csv'] }, '分析文件路径无效：../a.csv'],
+  [
+    { script: 'import numpy as np, pandas as pd' },
+    '本机的 Python 没有安装 pandas，脚本尚未运行。已安装的统计包：numpy。请改用已安装的包；图可以用 create_scientific_figure 生成。',
+  ],
   // Which files the user has attached is not for the model to say.
   [
     { inputPaths: ['hosts'], attachments: [{ name: 'hosts', path: '/etc/hosts' }] },
@@ -37,6 +51,13 @@ test.each([
   const { asked, analyse } = statistics();
   await expect(analyse(args)).rejects.toMatchObject({ message, nothingDone: true, isHostRefusal: true });
   expect(asked).toHaveLength(0);
+});
+
+test('a package that the script can do without is not asked for', async () => {
+  const { asked, analyse } = statistics(false);
+  const script = 'import json\ntry:\n    import pandas\nexcept ImportError:\n    pandas = None';
+  await expect(analyse({ script })).rejects.toThrow('用户未授权');
+  expect(asked).toHaveLength(1);
 });
 
 test('the user sees what is asked for, and a no runs nothing', async () => {

@@ -2,6 +2,7 @@ import {
   ANALYSIS_LANGUAGE_NAMES,
   ANALYSIS_LANGUAGES,
   type AnalysisLanguage,
+  type AnalysisPackage,
   type AnalysisRuntimeInfo,
 } from '../../../contracts/analysis.ts';
 import { errorMessage, isAbortError, isNothingDone, nothingDoneError } from '../../../contracts/errors.ts';
@@ -19,6 +20,7 @@ import { shownText } from '../activity-card.ts';
 import { choiceValue, stringArgument } from '../arguments.ts';
 import { artifactDraft } from '../artifacts.ts';
 import { defineTool, requireService, withoutEffect } from '../define-tool.ts';
+import type { AgentToolServices } from '../services.ts';
 import { choice, flag, integer, list, objectSchema, text } from '../schema.ts';
 import { trackedChange, trackingMap } from '../tracked-write.ts';
 import { keptEnds } from './failure-output.ts';
@@ -27,6 +29,9 @@ import { keptEnds } from './failure-output.ts';
 const MAX_FAILURE_CHARS = 2_500;
 const MIN_STREAM_CHARS = 500;
 const TEXT_EXTENSIONS = '.py .r .rmd .ipynb .json .txt .md .ps1 .sh .csv .tsv .svg .html'.split(' ');
+
+/** The lines that end a script at once when their package is missing. Indented ones may be guarded. */
+const IMPORT_LINES = { python: /^(?:import|from) .+/gm, r: /^library\(.+/gm };
 
 type Analysis = AnalysisRunInput & {
   language: AnalysisLanguage;
@@ -64,6 +69,22 @@ function readAnalysis(args: JsonObject, attachments: AnalysisRunInput['attachmen
   const script = stringArgument(args, 'script');
   if (script.length > ANALYSIS_LIMITS.MAX_SCRIPT_CHARS) throw nothingDoneError('统计脚本不能超过 200000 个字符。');
   return { ...args, attachments, language, analysisName, purpose, script };
+}
+
+/** Nobody should approve a script that can only fail. */
+async function refuseMissingPackages(
+  { language, script }: Analysis,
+  inspect: AgentToolServices['inspectAnalysisLanguage'],
+): Promise<void> {
+  const imported = new Set((script.match(IMPORT_LINES[language]) ?? []).flatMap((line) => line.match(/\w+/g) ?? []));
+  if (imported.size === 0 || !inspect) return;
+  const { packages } = await inspect(language);
+  const missing = packages.filter(({ name, available }) => !available && imported.has(name));
+  if (missing.length === 0) return;
+  const named = (some: AnalysisPackage[]) => some.map(({ name }) => name).join('、') || '无';
+  throw nothingDoneError(
+    `本机的 ${ANALYSIS_LANGUAGE_NAMES[language]} 没有安装 ${named(missing)}，脚本尚未运行。已安装的统计包：${named(packages.filter(({ available }) => available))}。请改用已安装的包；图可以用 create_scientific_figure 生成。`,
+  );
 }
 
 function approvalDraft(analysis: Analysis): ApprovalDraft {
@@ -196,6 +217,7 @@ const runStatisticalAnalysis = defineTool({
     const execute = requireService(services.runStatisticalAnalysis, missing);
     const analysis = readAnalysis(args, services.authorizedAttachments);
     await withoutEffect(() => checkAnalysisInput(root, analysis)).catch(refuseUnstarted);
+    await refuseMissingPackages(analysis, services.inspectAnalysisLanguage);
     if (!(await requestApproval(approvalDraft(analysis), signal)))
       throw nothingDoneError('用户未授权运行这段统计代码。');
     return { execute, analysis };

@@ -26,7 +26,7 @@ test('each tool reports its findings and tracks its files', { timeout: 120_000 }
     "verify 完成 GeoJSON 专业质检：已核验 3 个要素、23 个坐标节点，并保存 CRS、几何、属性与计量审计。
       ok path bytes featureCount geometryTypes bbox metrics warnings
       质检.json:markdown:text
-    compute 完成米制投影缓冲分析：已生成 4 个缓冲面、132 个坐标节点，总面积 0.281 ha。
+    compute 完成米制投影缓冲分析：已生成 4 个缓冲面、132 个坐标节点，共覆盖 0.281 ha。
       ok files parameters output skipped warnings limitations
       缓冲.geojson:map:text 缓冲.json:markdown:text
     compute 完成面图层差集叠加：已输出 3 个面要素、125 个坐标节点，面积 5.912 ha。

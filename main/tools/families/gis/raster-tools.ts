@@ -10,7 +10,7 @@ const MAX_SHOWN_ENTRIES = 500;
 const analyzeGeoTiff = defineGisTool({
   name: 'analyze_geotiff',
   description:
-    '读取真实 GeoTIFF/COG 的尺寸、波段、分块、NoData、GeoKeys、EPSG、范围、分辨率、像元面积和抽样统计，并保存带 SHA-256 的审计 JSON。不会根据文件名或波段序号猜测传感器、物理量或缩放系数。',
+    '读取真实 GeoTIFF/COG 的尺寸、波段、分块、NoData、GeoKeys、EPSG、范围、分辨率、像元面积和抽样统计，并保存带 SHA-256 的审计 JSON：本工具写出文件，要列入执行计划。不会根据文件名或波段序号猜测传感器、物理量或缩放系数。',
   parameters: objectSchema(
     {
       inputPath: text('项目空间内 .tif/.tiff 输入'),

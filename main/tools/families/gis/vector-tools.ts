@@ -36,6 +36,13 @@ const analyzeGeoJson = defineGisTool({
   }),
 });
 
+/** What the buffers cover together is what users ask for; only where that is unknown, their areas are added up. */
+function describeArea({ areaHectares, coveredAreaHectares }: { areaHectares: number; coveredAreaHectares?: number }) {
+  return coveredAreaHectares === undefined
+    ? `面积合计 ${areaHectares.toFixed(3)} ha`
+    : `共覆盖 ${coveredAreaHectares.toFixed(3)} ha`;
+}
+
 const bufferGeoJson = defineGisTool({
   name: 'buffer_geojson',
   description:
@@ -60,7 +67,7 @@ const bufferGeoJson = defineGisTool({
   present: ({ summary: { parameters, output, skipped, warnings, limitations } }) => ({
     findings: { parameters, output, skipped: skipped.slice(0, MAX_SHOWN_SKIPS), warnings, limitations },
     label: '完成米制投影缓冲分析',
-    detail: `已生成 ${output.features} 个缓冲面、${output.coordinateCount} 个坐标节点，总面积 ${output.areaHectares.toFixed(3)} ha。`,
+    detail: `已生成 ${output.features} 个缓冲面、${output.coordinateCount} 个坐标节点，${describeArea(output)}。`,
   }),
 });
 

@@ -90,13 +90,13 @@ function readUpdate(args: JsonObject): TaskControlInput {
 export const updateTaskPlan = defineTool({
   name: 'update_task_plan',
   description:
-    '更新当前任务的持久目标或结构化计划。只有用户明确要求设定或修改长期目标时才传入 goal；复杂的多步骤工作可以主动维护计划。计划最多 20 步，同一时间最多一个 in_progress；不得把未完成的工作标为 completed，也不得用 blocked 代替继续推进。只修改任务元数据，不改动项目文件。',
+    '更新当前任务的持久目标或结构化计划。只有用户明确要求设定或修改长期目标时才传入 goal；复杂的多步骤工作可以主动维护计划。计划最多 20 步，同一时间最多一个 in_progress；步骤先标为 in_progress，完成工作并有工具结果之后才能标为 completed，不能从 pending 直接跳过去。不得用 blocked 代替继续推进。只修改任务元数据，不改动项目文件。',
   parameters: objectSchema({
     goal: objectSchema(
       { objective: text('用户明确要求长期保持的目标'), status: choice(GOAL_STATUSES, '目标状态，默认 active') },
       ['objective'],
     ),
-    explanation: text('计划说明或当前阶段的依据；须与完整的 steps 一起传入'),
+    explanation: text('制定或改动计划时的说明；须与完整的 steps 一起传入。只更新步骤状态时省略：改写说明需要用户批准'),
     steps: list(
       objectSchema(
         {

@@ -12,7 +12,7 @@ import { exceedsTextLimit, refuseBrokenCharacters, refuseIsolationMarkers } from
 export const writeWorkspaceFile = defineTool({
   name: 'write_workspace_file',
   description:
-    '把一份完整的 UTF-8 文本成果写入项目空间，适用于 Markdown、CSV、JSON、GeoJSON、代码、LaTeX、BibTeX 等文本格式，单次不超过 2 MB。同名文件会被整体覆盖，并保持原来的编码；局部修改请改用 apply_workspace_patch。供用户用 Excel 打开的表格请改用 create_data_workbook：Excel 会把新写入的中文 CSV 显示为乱码。只有本工具成功返回后，才能声称文件已经创建。',
+    '把一份完整的 UTF-8 文本成果写入项目空间，适用于 Markdown、CSV、JSON、GeoJSON、代码、LaTeX、BibTeX 等文本格式，单次不超过 2 MB。同名文件会被整体覆盖，并保持原来的编码；局部修改请改用 apply_workspace_patch。供用户用 Excel 打开的表格请改用 create_data_workbook；用户指定要 CSV 时，content 以 \\uFEFF 开头，否则 Excel 会把中文显示为乱码。只有本工具成功返回后，才能声称文件已经创建。',
   parameters: objectSchema(
     {
       path: text('相对于项目空间的目标路径，须带合适的扩展名'),
