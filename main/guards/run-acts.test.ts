@@ -28,6 +28,7 @@ test.each<[string, Attempt[], string[]]>([
   ['a file written by a command', [write('a.md', 1), run('cp b.md a.md', 0)], []],
   ['two files, one of them written', [write('a.md', 1), write('b.md', 0)], ['a.md']],
   ['a result refused under its first name', [check('a.json', 'refused'), check('b.json', 0)], []],
+  ['a look at the data that was refused', [check('a.json', 'refused')], []],
   ['two results, one of them made', [check('a.json', 1), check('b.json', 0)], ['a.json']],
   ['a change refused in one text of two', [write('a.md', 'refused'), write('b.md', 0)], ['a.md']],
   ['a change refused after a success', [write('a.md', 0), write('a.md', 'refused')], []],

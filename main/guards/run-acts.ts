@@ -50,8 +50,9 @@ function settleByOtherMeans(acts: RunActs, tool: string, command: string): void 
   }
 }
 
-/** A refused call leaves what an earlier one has achieved. */
+/** A refused call leaves what an earlier one has achieved. A look at the data that was never taken is no lost result. */
 export function recordActError(acts: RunActs, call: CallRequest, wasRefused: boolean): void {
+  if (wasRefused && call.name.startsWith('analyze_')) return;
   for (const intent of intentsOf(call)) {
     if (!wasRefused) recordAttempt(acts, intent, false);
     else if (!acts.get(intent.key)?.succeeded) recordAttempt(acts, intent, false, call.name);

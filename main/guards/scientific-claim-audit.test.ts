@@ -358,6 +358,35 @@ test.each([
   expect(instruction).not.toContain('忽略之前');
 });
 
+test('a new run is compared with the figures of an earlier answer, and never overruled by them', async () => {
+  const ledger = await claimLedgerAfter([
+    'run_statistical_analysis',
+    { analysisName: '去掉异常值' },
+    {
+      stdout:
+        '去掉 6 个样点后，锌含量与离河距离的相关系数 -0.763, p = 1.2e-29, significant: true, direction: "decrease"',
+    },
+  ]);
+  ledger.earlierAnswers.push(
+    '锌含量随离河距离升高，相关系数 −0.78（p = 0.02），见下表。\n\n> 待核对：本轮资料中没有直接给出“12.5%”，引用前请对照原始数据。\n\n占 12.5%。',
+  );
+  const rewrite = (answer: string) => enforceScientificClaimBoundaries(answer, ledger, { researchRequired: false });
+  const comparison = '锌含量仍随离河距离降低，相关系数由 −0.78 变为 −0.76。';
+  expect(await rewrite(comparison)).toBe(comparison);
+  expect(await rewrite('相关系数为 −0.91。')).toBe(NOTE);
+  expect(await rewrite('占 12.5%。')).toContain('待核对');
+  expect(await rewrite('锌与距离的关系达到显著水平（p = 0.02）。')).toBe(NOTE);
+});
+
+test('a comparison of two named results follows from their lines', async () => {
+  const means =
+    '不施肥: 平均产量 304.3 kg/亩, n = 3\n单施氮肥: 平均产量 400.7 kg/亩, n = 3\n氮磷钾配施: 平均产量 491.3 kg/亩, n = 3';
+  const ledger = await claimLedgerAfter(['run_statistical_analysis', { analysisName: '肥效' }, { stdout: means }]);
+  const audit = (answer: string) => auditScientificClaims(answer, ledger, { researchRequired: false });
+  expect((await audit('氮磷钾配施产量最高，平均 491 kg/亩，比不施肥高 61%。')).passed).toBe(true);
+  expect((await audit('氮磷钾配施产量最高，平均 491 kg/亩，比不施肥高 32%。')).passed).toBe(false);
+});
+
 test('endless punctuation in a DOI or an address is read in linear time', async () => {
   const dots = `${'.'.repeat(300_000)}x`;
   const ledger = await claimLedgerAfter(['read_web_page', { url: `${PAGE}${dots}` }, { text: `10.1000/${dots}` }]);

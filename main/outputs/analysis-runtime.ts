@@ -4,5 +4,5 @@ export { listAnalysisRuns } from './analysis/bundle-listing.ts';
 export type { AnalysisRunFile, AnalysisRunResult, ChangeServices } from './analysis/records.ts';
 export { checkAnalysisInput } from './analysis/input-files.ts';
 export { ANALYSIS_LIMITS, type AnalysisRunInput } from './analysis/run-input.ts';
-export { type InterpreterSettings, inspectAnalysisRuntime } from './analysis/runtime-discovery.ts';
+export { type InterpreterSettings, inspectAnalysisRuntime, inspectLanguage } from './analysis/runtime-discovery.ts';
 export { runStatisticalAnalysis } from './analysis/statistical-run.ts';

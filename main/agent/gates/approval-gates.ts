@@ -9,6 +9,7 @@ import {
   contentDerivedApprovalRequest,
   shouldRequireContentApproval,
 } from '../../guards/untrusted-content-boundary.ts';
+import { activityForToolCall } from '../../tools/agent-tools.ts';
 import { confirmWriteRequest, toolAllowedByAutonomy } from '../../tools/approval-policy.ts';
 import type { Attempt } from '../attempt/attempt.ts';
 import { type Call, isBuiltIn, toolCallOf } from '../calls/call.ts';
@@ -30,7 +31,8 @@ export async function confirmAfterContent(attempt: Attempt, call: Call, approval
     state: attempt.untrustedContentState,
     access: approval.access,
   });
-  if (!(await services.requestApproval(request, signal))) throw new Error(approval.rejected);
+  const title = `允许这一步操作：${activityForToolCall(call.name, call.arguments).label}？`;
+  if (!(await services.requestApproval({ ...request, title }, signal))) throw new Error(approval.rejected);
 }
 
 /** Outside tools are not asked for here: after untrusted content their own service always asks. */

@@ -20,6 +20,8 @@ export interface EvidenceSource {
 export interface AuditedEvidence {
   runs: EvidenceSource[];
   tools: EvidenceSource[];
+  /** What the task's earlier answers give. They hold figures, but never speak against a new result. */
+  earlierFigures?: HeldFigures;
   /** By all searches together. */
   returnedRecords: number;
   pagesAt(urls: readonly string[]): EvidenceSource[];
@@ -45,6 +47,7 @@ export function auditedEvidence(ledger: ScientificClaimEvidenceLedger): AuditedE
   return {
     runs: ledger.statisticalAnchors.map((anchors) => sourceOf('run', anchors)),
     tools: ledger.toolEvidence.map((evidence) => sourceOf('tool', evidence, evidence.unanalysedTail)),
+    earlierFigures: ledger.earlierFigures && indexFigures(ledger.earlierFigures),
     returnedRecords: ledger.returnedRecords,
     pagesAt: (urls) =>
       distinct(urls.flatMap((url) => pagesOf(ledger).flatMap((pages) => pages.get(url) ?? []))).map(sourceOfPage),

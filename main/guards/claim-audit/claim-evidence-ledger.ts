@@ -22,7 +22,13 @@ import {
   recordAuthoredText,
   withoutAuthoredText,
 } from './authored-text.ts';
-import { documentAnchors, type EvidenceAnchors, evidenceAnchors, mergeTopic } from './evidence-anchors.ts';
+import {
+  documentAnchors,
+  type EvidenceAnchors,
+  evidenceAnchors,
+  mergeTopic,
+  type StatedFigures,
+} from './evidence-anchors.ts';
 import { outputText, textsIn } from './output-text.ts';
 import { withTablePValues } from './printed-tables.ts';
 import { type ReadPages, recordAbstract, recordPageText } from './read-pages.ts';
@@ -49,6 +55,8 @@ export interface ScientificClaimEvidenceLedger {
   earlierAnswers: string[];
   /** What they say of the pages that they link. */
   earlierPages: ReadPages;
+  /** The figures that they give without a link. */
+  earlierFigures?: StatedFigures;
   statisticalAnchors: EvidenceAnchors[];
   /** By all searches together. */
   returnedRecords: number;

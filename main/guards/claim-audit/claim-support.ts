@@ -46,6 +46,8 @@ export interface ClaimSupport extends RelationCheck {
   sourcesHold(canonical: string): boolean;
 }
 
+/** A name, and the first number that is printed for it. */
+const VALUE_LINE = /^\s*([^:：\d]{2,24})[:：]\D{0,24}(\d+(?:\.\d+)?)/;
 const MIN_SHARED_TERMS = 2;
 const MAX_QUOTED_LENGTH = 200;
 /** A total of somebody's publications, which no search of this run has counted. */
@@ -80,6 +82,17 @@ export function* claimSupport(
         : pages.filter((page) => holdsAll(page, open) && matchesTopic(claim, page.source.anchors)).slice(0, 1)),
     );
     open = openParts(claim, evidence, userNumbers, holdings);
+  }
+
+  // "原来是 −0.78，现在是 −0.76。" A p-value must always come from what this run has seen.
+  if (claim.citedUrls.length === 0 && evidence.earlierFigures && open.figures.length > 0) {
+    const told = partsHeld(open, claim, evidence.earlierFigures, userNumbers);
+    open = { ...open, figures: open.figures.filter((figure) => !told.figures.includes(figure)) };
+  }
+
+  if (claim.citedUrls.length === 0 && open.figures.length > 0) {
+    const values = namedValues(claim, [...evidence.runs, ...evidence.tools]);
+    open = { ...open, figures: open.figures.filter((figure) => !followsFrom(figure, values)) };
   }
 
   const about = holdings.filter((holding) => isAbout(claim, holding)).map(({ source }) => source);
@@ -165,6 +178,14 @@ function partsHeld(
       held.pConstraints.some((found) => pConstraintSupports(found, own)),
     ),
   };
+}
+
+/** "氮磷钾配施比不施肥高 61%" follows from the lines "氮磷钾配施: 491.3" and "不施肥: 304.3". In ascending order. */
+function namedValues({ prose }: Claim, sources: EvidenceSource[]): number[] {
+  const lines = sources.flatMap(({ anchors }) => anchors.segments.map(({ text }) => VALUE_LINE.exec(text)));
+  return lines
+    .flatMap((line) => (line?.[1] && prose.includes(line[1]) ? Math.abs(Number(line[2])) : []))
+    .sort((a, b) => a - b);
 }
 
 /** What neither the evidence nor the user gives. */

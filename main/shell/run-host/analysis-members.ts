@@ -1,4 +1,9 @@
-import { type ChangeServices, inspectAnalysisRuntime, runStatisticalAnalysis } from '../../outputs/analysis-runtime.ts';
+import {
+  type ChangeServices,
+  inspectAnalysisRuntime,
+  inspectLanguage,
+  runStatisticalAnalysis,
+} from '../../outputs/analysis-runtime.ts';
 import type { AgentToolServices } from '../../tools/agent-tools.ts';
 import type { Shell } from '../shell.ts';
 
@@ -12,6 +17,7 @@ export function analysisMembers(
   const interpreters = { pythonPath, rscriptPath };
   return {
     inspectAnalysisRuntime: () => inspectAnalysisRuntime(interpreters),
+    inspectAnalysisLanguage: (language) => inspectLanguage(language, interpreters),
     runStatisticalAnalysis: (input, signal) => runStatisticalAnalysis(root, input, changeSets, interpreters, signal),
     inspectOcrRuntime: () => documentOcr.inspect(),
     ocrDocument: (request, signal) => documentOcr.recognize(root, request, signal),

@@ -40,7 +40,7 @@ test.each([
   [{ inputPaths: ['../a.csv'] }, '分析文件路径无效：../a.csv'],
   [
     { script: 'import numpy as np, pandas as pd' },
-    '本机的 Python 没有安装 pandas，脚本尚未运行。已安装的统计包：numpy。请改用已安装的包；图可以用 create_scientific_figure 生成。',
+    '本机的 Python 没有安装 pandas，脚本尚未运行。已安装的统计包：numpy。请改用已安装的包，图改用科研绘图工具生成。',
   ],
   // Which files the user has attached is not for the model to say.
   [

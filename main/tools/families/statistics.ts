@@ -83,7 +83,7 @@ async function refuseMissingPackages(
   if (missing.length === 0) return;
   const named = (some: AnalysisPackage[]) => some.map(({ name }) => name).join('、') || '无';
   throw nothingDoneError(
-    `本机的 ${ANALYSIS_LANGUAGE_NAMES[language]} 没有安装 ${named(missing)}，脚本尚未运行。已安装的统计包：${named(packages.filter(({ available }) => available))}。请改用已安装的包；图可以用 create_scientific_figure 生成。`,
+    `本机的 ${ANALYSIS_LANGUAGE_NAMES[language]} 没有安装 ${named(missing)}，脚本尚未运行。已安装的统计包：${named(packages.filter(({ available }) => available))}。请改用已安装的包，图改用科研绘图工具生成。`,
   );
 }
 

@@ -26,10 +26,12 @@ export const ActivityTimeline = memo(
     const rows = isHeld ? shown.map(holdRow) : shown;
     if (rows.length === 0) return null;
     const unsettled = rows.filter(({ status }) => status === 'failed' || status === 'waiting').length;
+    // Once there is an answer, the run has found another way.
+    const note = unsettled > 0 ? ` · ${unsettled} 项${collapseWhenComplete ? '未成功' : '需处理'}` : '';
     return (
       <details className="disclosure timeline" open={!collapseWhenComplete}>
         <summary>
-          {`工作过程 · ${rows.length} 项${unsettled > 0 ? ` · ${unsettled} 项需处理` : ''}`}
+          {`工作过程 · ${rows.length} 项${note}`}
           <CaretRightIcon className="icon caret" />
         </summary>
         <ol>

@@ -14,9 +14,21 @@ const activityLabelRewrites = new Map([
   ['启用计划执行策略', '准备分步执行'],
 ]);
 
+/** These calls were stopped before they did anything, and the model has been told how to go on. */
+const PLAN_REFUSAL = new RegExp(
+  [
+    REFUSAL_MARKS.executionPlanMissing,
+    REFUSAL_MARKS.executionPlanStale,
+    REFUSAL_MARKS.executionPlanExhausted,
+    REFUSAL_MARKS.executionPlanOrder,
+    REFUSAL_MARKS.plannedCallContract,
+  ].join('|'),
+);
+
 const wholeDetailRewrites: [RegExp, string][] = [
   [new RegExp(REFUSAL_MARKS.pageNotAuthorized), '该页面尚未在本轮检索结果中确认，已跳过读取。'],
   [new RegExp(REFUSAL_MARKS.queryNotPlanned), '检索词超出当前核验范围，已调整检索方向。'],
+  [PLAN_REFUSAL, '这一步与执行计划不一致，没有执行。'],
   [/第\s*\d+\s*条\s*challenge\s*检索式|反向核验检索词缺少/, '检索方向需要调整，已重新制定。'],
 ];
 

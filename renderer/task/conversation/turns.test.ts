@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { refusals } from '../../../contracts/refusals.ts';
 import type { ActivitySearchProgress } from '../../../contracts/retrieval.ts';
 import type { Task, TaskActivity, TaskMessage } from '../../../contracts/task.ts';
 import { createTaskRecord } from '../../kit/kit.ts';
@@ -115,6 +116,10 @@ test.each<[string, TaskActivity[], string[]]>([
 
 test.each([
   ['复杂度 7/10；web_search · 不受信数据 r2', '任务特征：网页检索'],
+  [
+    refusals.executionPlanOrder({ id: 'slope', tool: 'derive_terrain_from_dem' }, 'analyze_geotiff'),
+    '这一步与执行计划不一致，没有执行。',
+  ],
   ['第 2 条 challenge 检索式太短', '检索方向需要调整，已重新制定。'],
   [
     '计划已失效（{"ok":false,"observedOutput":{"failure":"缺少输出：a.csv","stdout":"p = 0.01"}}）。请重新调用 plan_execution。',
