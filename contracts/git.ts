@@ -3,6 +3,13 @@
 export const GIT_REVIEW_SCOPES = ['unstaged', 'staged', 'branch', 'commit'] as const;
 export type GitReviewScope = (typeof GIT_REVIEW_SCOPES)[number];
 
+export const GIT_SCOPE_LABELS: Record<GitReviewScope, string> = {
+  unstaged: '未暂存更改',
+  staged: '已暂存更改',
+  branch: '相对分支的更改',
+  commit: '指定提交',
+};
+
 /** The most paths in one stage, unstage or discard. */
 export const MAX_ACTION_FILES = 200;
 export const MAX_COMMIT_SUBJECT_CHARS = 500;

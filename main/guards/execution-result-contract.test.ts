@@ -42,6 +42,8 @@ test.each<[ExecutionResultAssertion, string?]>([
   [{ kind: 'json-equals', path: 'rows.0', expected: '{"a":2.5}' }],
   [{ kind: 'json-equals', path: 'rows.length', expected: '1' }],
   [{ kind: 'json-equals', path: 'rows.1', expected: '1' }, 'JSON 字段 rows.1 实际为 <缺失>，预期 1'],
+  [{ kind: 'json-equals', path: 'ok', expected: 'true' }],
+  [{ kind: 'json-equals', path: 'ok', expected: 'false' }, 'JSON 字段 ok 实际为 true，预期 false'],
   [{ kind: 'json-present', path: 'constructor' }, 'JSON 字段 constructor 不存在'],
   [{ kind: 'change-path', target: './Out\\Report.MD' }],
   [{ kind: 'artifact-path', target: 'outputs/fig.png' }],

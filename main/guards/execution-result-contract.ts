@@ -87,7 +87,8 @@ function findingOf(assertion: ExecutionResultAssertion, result: ToolResult, root
     case 'json-present':
       return valueAtPath(root, assertion.path) === undefined ? `JSON 字段 ${assertion.path} 不存在` : undefined;
     case 'json-equals': {
-      const actual = comparableText(valueAtPath(root, assertion.path));
+      const found = valueAtPath(root, assertion.path);
+      const actual = comparableText(found === undefined ? ownSuccess(assertion.path, result, root) : found);
       if (actual === assertion.expected) return undefined;
       return `JSON 字段 ${assertion.path} 实际为 ${actual ?? MISSING}，预期 ${assertion.expected}`;
     }
@@ -105,6 +106,11 @@ function findingOf(assertion: ExecutionResultAssertion, result: ToolResult, root
       if (result.kind === assertion.expected) return undefined;
       return `工具结果类别实际为 ${result.kind}，预期 ${assertion.expected}`;
   }
+}
+
+/** Some tools return the bare record that they made: without an `ok` of its own, it is ok unless the call failed. */
+function ownSuccess(path: string, { failed }: ToolResult, root: unknown): boolean | undefined {
+  return path === 'ok' && isRecord(root) ? !failed : undefined;
 }
 
 /** A bundle's folder is made only when its tool runs, so a plan names targets relative to it. */

@@ -147,6 +147,10 @@ describe('a workbook', () => {
     expect(found(sheet, / width="(\d+)"/g)).toEqual(['10', '16', '42']);
     expect(found(sheet, /<row r="\d"(?: ht="(\d+)")?/g)).toEqual(['24', undefined, '50', '34']);
     expect(sheet).toContain('state="frozen"');
+    expect(sheet).toMatch(/fitToPage="1"[^]*orientation="portrait" fitToWidth="1" fitToHeight="0"/);
+    const wide = (count: number) => sheetOf([Array.from({ length: count }, () => '土壤有机碳')]);
+    expect(wide(10)).toMatch(/fitToPage="1".*orientation="landscape" fitToWidth="1"/);
+    expect(wide(60)).not.toContain('fitTo');
     expect(sheetOf([])).toMatch(/"A1:A1".*workbookViewId="0"><\/sheetView>.*width="42".*"A1:A1"/);
   });
 

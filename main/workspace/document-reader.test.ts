@@ -245,13 +245,13 @@ describe('XLSX', () => {
 
   test.each(['', 'x:'])('cells of every type, with the prefix "%s"', async (prefix) => {
     const rows = `<row><c t="s"><v>0</v></c><c t="s"><v>12</v></c><c t="s"></c><c t="b"><v>0</v></c></row>
-      <row><c t="inlineStr"><is><t>a\nb</t></is></c><c><f>NOW()</f></c><c><f t="shared"/><v>2</v></c></row>`;
+      <row><c t="inlineStr"><is><t>a\nb</t></is></c><c><f>NOW()</f></c><c><f t="shared"/><v>2</v></c><c><v>8.3000000000000007</v></c></row>`;
     const parts = Object.entries(workbookParts(rows, ['氮'])).map(([name, xml]) => [
       name,
       xml.replace(/<\/?/g, `$&${prefix}`),
     ]);
     const result = await readBytes('a.xlsm', await zipOf({ ...Object.fromEntries(parts), 'xl/vbaProject.bin': '' }));
-    expect(result.text).toContain('行\tA\tB\tC\tD\n1\t氮\t[共享字符串 12]\t\tFALSE\n2\ta b\t=NOW()\t2\t\n');
+    expect(result.text).toContain('行\tA\tB\tC\tD\n1\t氮\t[共享字符串 12]\t\tFALSE\n2\ta b\t=NOW()\t2\t8.3\n');
     expect(result).toMatchObject({ format: 'xlsx', title: 'a', warnings: [expect.stringContaining('VBA 宏')] });
   });
 

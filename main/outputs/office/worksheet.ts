@@ -17,6 +17,8 @@ export interface WorkbookSheet {
 
 const [BODY_STYLE, HEADER_STYLE] = [0, 1];
 const [MIN_COLUMN_WIDTH, MAX_COLUMN_WIDTH, CELL_PADDING] = [10, 42, 2];
+/** How many digits an A4 page holds across when it stands, and how many still read well when shrunk onto a lying one. */
+const [PORTRAIT_DIGITS, LEGIBLE_DIGITS] = [90, 250];
 const MEASURED_ROWS = 500;
 const [ROW_POINTS, HEADER_POINTS, LINE_POINTS] = [18, 24, 16];
 // Excel's own limits: it offers to "repair" a file that passes them.
@@ -88,9 +90,13 @@ export function workbookSheetXml({ rows, hasHeader, freezeHeader }: WorkbookShee
   const columns = widths.map((width, index) =>
     element('col', { min: index + 1, max: index + 1, width, customWidth: 1 }),
   );
+  const printedDigits = widths.reduce((sum, width) => sum + width, 0);
+  const orientation = printedDigits > PORTRAIT_DIGITS ? 'landscape' : 'portrait';
+  const fitsPage = printedDigits <= LEGIBLE_DIGITS;
   return element(
     'worksheet',
     { xmlns: SPREADSHEET_NS },
+    fitsPage ? element('sheetPr', {}, element('pageSetUpPr', { fitToPage: 1 })) : '',
     element('dimension', { ref: `A1:${names.at(-1)}${Math.max(1, rows.length)}` }),
     element('sheetViews', {}, element('sheetView', { workbookViewId: 0 }, freezeHeader && hasHeader ? pane : '')),
     element('sheetFormatPr', { defaultRowHeight: ROW_POINTS }),
@@ -98,5 +104,6 @@ export function workbookSheetXml({ rows, hasHeader, freezeHeader }: WorkbookShee
     element('sheetData', {}, rows.map(rowXml)),
     element('autoFilter', { ref: `A1:${names.at(-1)}1` }),
     element('pageMargins', { left: 0.7, right: 0.7, top: 0.75, bottom: 0.75, header: 0.3, footer: 0.3 }),
+    element('pageSetup', { paperSize: 9, orientation, ...(fitsPage && { fitToWidth: 1, fitToHeight: 0 }) }),
   );
 }

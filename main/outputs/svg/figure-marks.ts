@@ -13,6 +13,8 @@ export interface Plot extends Frame {
 
 const GROUP_SHARE = 0.72;
 const HALF_CAP = 5;
+/** An error bar in its bar's own colour would vanish where it crosses the bar. */
+const ERROR_ON_BAR = '#1D2920';
 /** About 500 marks. Between two batches the event loop gets its turn. */
 const BATCH_CHARS = 65_536;
 
@@ -57,7 +59,10 @@ export async function seriesMarks(figure: Figure, series: FigureSeries, index: n
     const x = across.positionOf(series.x[point] ?? 0) + offset;
     const y = up.positionOf(measured);
     if (hasBars) marks += bar(x, y, zero, slotWidth, color);
-    if (error >= 0) marks += errorBar(x, up.positionOf(measured + error), up.positionOf(measured - error), color);
+    if (error >= 0) {
+      const [top, bottom] = [up.positionOf(measured + error), up.positionOf(measured - error)];
+      marks += errorBar(x, top, bottom, hasBars ? ERROR_ON_BAR : color);
+    }
     if (!hasBars) marks += marker(x, y, color);
     if (marks.length >= BATCH_CHARS) {
       batches.push(Buffer.from(marks, 'latin1'));

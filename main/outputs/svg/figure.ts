@@ -65,17 +65,20 @@ function layOut(figure: Figure): Layout {
   return { titleLines, conclusionLines, captionLines, legendColumns, legendRows, frame, across, labelDepth };
 }
 
-function legend({ series }: Figure, { frame, legendColumns, legendRows }: Layout): string[] {
+function legend({ series, chartType }: Figure, { frame, legendColumns, legendRows }: Layout): string[] {
   const columnWidth = frame.width / legendColumns;
   const nameUnits = (columnWidth - LEGEND_NAME_INDENT) / LEGEND.size;
   return series.flatMap(({ name, color }, index) => {
     const left = frame.x + (index % legendColumns) * columnWidth;
     const middle = frame.y - LEGEND_ROW_HEIGHT * (legendRows - Math.floor(index / legendColumns)) - 4;
-    return [
-      svgLine(left, middle, left + 22, middle, color, 2.5),
-      element('circle', { cx: left + 11, cy: middle, r: 3.5, fill: '#fff', stroke: color, 'stroke-width': 1.8 }),
-      svgText(fitText(name, nameUnits, 1), left + LEGEND_NAME_INDENT, middle + 4, LEGEND),
-    ];
+    const sample =
+      chartType === 'bar'
+        ? [svgRect({ x: left, y: middle - 6, width: 22, height: 12 }, color)]
+        : [
+            svgLine(left, middle, left + 22, middle, color, 2.5),
+            element('circle', { cx: left + 11, cy: middle, r: 3.5, fill: '#fff', stroke: color, 'stroke-width': 1.8 }),
+          ];
+    return [...sample, svgText(fitText(name, nameUnits, 1), left + LEGEND_NAME_INDENT, middle + 4, LEGEND)];
   });
 }
 

@@ -1,6 +1,6 @@
 // A run in which the agent reviews one scope of the repository, with tools that can only read.
 
-import type { GitReviewScope, GitSelection } from '../../../contracts/git.ts';
+import { GIT_SCOPE_LABELS, type GitSelection } from '../../../contracts/git.ts';
 import type { StartedRun } from '../../../contracts/run.ts';
 import { trimmedText } from '../../../contracts/values.ts';
 import { gitReviewReadOnlyTools } from '../../agent/agent.ts';
@@ -10,13 +10,6 @@ import type { Shell } from '../shell.ts';
 import { requireTask, taskWorkspace } from '../task-lookup.ts';
 
 const MAX_INSTRUCTION_CHARS = 4_000;
-
-const SCOPE_LABELS: Record<GitReviewScope, string> = {
-  unstaged: '未暂存更改',
-  staged: '已暂存更改',
-  branch: '相对分支的更改',
-  commit: '指定提交',
-};
 
 function reviewInstructions(selection: GitSelection): string {
   return [
@@ -43,7 +36,7 @@ export async function startGitReview(
   demand(snapshot.files.length > 0, '当前 Git 范围没有需要审查的文件。');
 
   const instructions = trimmedText(request.instructions, MAX_INSTRUCTION_CHARS);
-  const prompt = `审查 Git ${SCOPE_LABELS[scope]}${instructions && `：${instructions}`}`;
+  const prompt = `审查 Git ${GIT_SCOPE_LABELS[scope]}${instructions && `：${instructions}`}`;
   return launchAgentRun(shell, { taskId, prompt }, false, {
     allowedToolNames: [...gitReviewReadOnlyTools],
     runInstructions: reviewInstructions({ scope, baseRef, commit }),

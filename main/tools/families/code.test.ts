@@ -86,9 +86,9 @@ test('a command gives the start of its output, a failed one the end', async () =
 test('the git tools read the real repository, within bounds', async () => {
   isolateGit();
   const { root, run } = openTools();
-  expect(await run('inspect_git_changes')).toMatchObject({ failed: false, detail: 'unstaged：0 个文件，+0 / -0。' });
+  expect(await run('inspect_git_changes')).toMatchObject({ failed: false, detail: '未暂存更改：0 个文件，+0 / -0。' });
   writeFiles(createRepository({}, root), { ' 产量.csv': '5.2\n'.repeat(50_000) });
-  expect((await run('inspect_git_changes')).detail).toBe('unstaged：1 个文件，+50000 / -0。');
+  expect((await run('inspect_git_changes')).detail).toBe('未暂存更改：1 个文件，+50000 / -0。');
   expect(await run('inspect_git_changes', { scope: 'branch' })).toMatchObject({
     failed: true,
     label: 'Git 审查范围不可用',

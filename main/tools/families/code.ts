@@ -1,10 +1,10 @@
 // The task's code environment: its terminal and the git changes of its repository.
 
 import { nothingDoneError } from '../../../contracts/errors.ts';
-import { GIT_REVIEW_SCOPES, type GitSelection } from '../../../contracts/git.ts';
+import { GIT_REVIEW_SCOPES, GIT_SCOPE_LABELS, type GitSelection } from '../../../contracts/git.ts';
 import { type CommandResult, MAX_COMMAND_CHARS } from '../../../contracts/terminal.ts';
 import type { ToolResult } from '../../../contracts/tools.ts';
-import type { JsonObject } from '../../../contracts/values.ts';
+import { type JsonObject, oneOf } from '../../../contracts/values.ts';
 import { CommandCutShortError, LOCAL_CONFINEMENT } from '../../environments/execution-backend.ts';
 import { shownText } from '../activity-card.ts';
 import { choiceValue, integerArgument, stringArgument, textValue, truncated } from '../arguments.ts';
@@ -58,7 +58,11 @@ const inspectGitChanges = defineTool({
     baseRef: text('branch 范围的基础分支；从它与当前分支的合并基点开始比较'),
     commit: commitSchema,
   }),
-  card: (args) => ({ label: '检查 Git 审查范围', kind: 'read', detail: `范围：${shownText(args.scope, 'unstaged')}` }),
+  card: ({ scope }) => ({
+    label: '检查 Git 审查范围',
+    kind: 'read',
+    detail: `范围：${GIT_SCOPE_LABELS[oneOf(GIT_REVIEW_SCOPES, scope, 'unstaged')]}`,
+  }),
   async run(args, { services }) {
     const inspect = requireService(services.inspectGitReview, '当前运行环境未启用 Git 审查服务。');
     const snapshot = await inspect(readSelection(args, stringArgument(args, 'scope', false) || 'unstaged'));
@@ -66,7 +70,7 @@ const inspectGitChanges = defineTool({
     return {
       output: JSON.stringify(snapshot),
       label: error ? 'Git 审查范围不可用' : '已检查 Git 审查范围',
-      detail: error || `${scope}：${files.length} 个文件，+${additions} / -${deletions}。`,
+      detail: error || `${GIT_SCOPE_LABELS[scope]}：${files.length} 个文件，+${additions} / -${deletions}。`,
       kind: 'read',
       failed: Boolean(error),
     };
@@ -118,7 +122,8 @@ function outcomeOfCutShort(error: unknown): ToolResult {
 
 function commandToolResult(result: CommandResult): ToolResult {
   const { code, stdout, stderr, backend, isolation } = { ...LOCAL_CONFINEMENT, ...result };
-  const size = `后端 ${backend}；标准输出 ${stdout.length} 字符，错误输出 ${stderr.length} 字符`;
+  const place = backend === LOCAL_CONFINEMENT.backend ? '' : `后端 ${backend}；`;
+  const size = `${place}标准输出 ${stdout.length} 字符，错误输出 ${stderr.length} 字符`;
   return {
     output: JSON.stringify({ code, ...(code === 0 ? keptStarts(result) : keptEnds(result)), backend, isolation }),
     label: code === 0 ? '完成终端命令' : '终端命令已结束',

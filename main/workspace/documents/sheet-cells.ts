@@ -97,9 +97,16 @@ function cachedValue({ type, raw = '', inlineText }: Cell, strings: string[]): s
       return raw === '1' ? 'TRUE' : 'FALSE';
     case 'e':
       return `[错误 ${raw}]`;
+    case 'n':
+      return shownNumber(raw);
     default:
       return raw;
   }
+}
+
+/** Files hold 8.3 as 8.3000000000000007; Excel calculates with 15 digits and shows no more. */
+function shownNumber(raw: string): string {
+  return /^-?\d*\.\d{14,}$/.test(raw) ? String(Number(Number(raw).toPrecision(15))) : raw;
 }
 
 function storeCell(sheet: SheetCells, cell: Cell, strings: string[]): void {

@@ -21,7 +21,7 @@ import {
   type ListedArtifact,
   TextButton,
 } from '../../kit/kit.ts';
-import { rankArtifacts } from './artifact-priority.ts';
+import { splitArtifacts } from './artifact-priority.ts';
 
 const typeIcons: Record<ArtifactType, Icon> = {
   spreadsheet: TableIcon,
@@ -48,20 +48,22 @@ interface ArtifactActions {
 }
 
 export function ArtifactBlock({ artifacts, ...actions }: { artifacts: readonly ListedArtifact[] } & ArtifactActions) {
-  const [primary, ...related] = rankArtifacts(artifacts);
-  if (!primary) return null;
+  const { leading, related } = splitArtifacts(artifacts);
+  if (leading.length === 0) return null;
   return (
     <section className="deliverables">
       <h3>
         任务成果 <span className="aside">{artifacts.length}</span>
       </h3>
-      <ArtifactRow artifact={primary} {...actions} />
+      {leading.map((artifact) => (
+        <ArtifactRow key={artifact.id} artifact={artifact} {...actions} />
+      ))}
       {related.length > 0 && (
         <details className="disclosure">
           <summary className="marked">
             <FolderSimpleIcon />
             <b>相关成果文件</b>
-            {`${related.length} 个辅助文件，已收纳到同一成果目录`}
+            {`${related.length} 个辅助文件`}
             <CaretRightIcon className="icon caret" />
           </summary>
           {related.map((artifact) => (

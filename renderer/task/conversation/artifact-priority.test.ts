@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { rankArtifacts } from './artifact-priority.ts';
+import { rankArtifacts, splitArtifacts } from './artifact-priority.ts';
 
 test.each([
   ['a chart before the log of its run', '产量.png', '产量方差分析 · 运行报告'],
@@ -8,7 +8,22 @@ test.each([
   ['a table before the recognised text that it was made of', '扫描件.csv', 'ocr/扫描件.md', 'ocr/扫描件.audit.json'],
   ['a result before checksums and logs', '产量.csv', 'SHA256SUMS.txt', 'run_log.txt', 'scripts.zip'],
 ])('%s stands first', (_, first, ...others) => {
-  const artifacts = [...others, first].map((name) => ({
+  expect(rankArtifacts(artifactsOf(...others, first))[0]?.name).toBe(first);
+});
+
+test('a figure and a report that were both asked for stand side by side, apart from what goes with them', () => {
+  const named = (...names: string[]) => {
+    const { leading, related } = splitArtifacts(artifactsOf(...names));
+    return [leading, related].map((group) => group.map(({ name }) => name));
+  };
+  expect(named('run.log', '虫数图.svg', '小结.docx')).toEqual([['小结.docx', '虫数图.svg'], ['run.log']]);
+  expect(named('run.log', 'README.md')).toEqual([['README.md'], ['run.log']]);
+  expect(named('a.png', 'b.png', 'c.png', 'd.png').map((group) => group.length)).toEqual([3, 1]);
+  expect(named()).toEqual([[], []]);
+});
+
+function artifactsOf(...names: string[]) {
+  return names.map((name) => ({
     id: name,
     name,
     path: `成果/${name}`,
@@ -16,5 +31,4 @@ test.each([
     status: 'ready' as const,
     updatedAt: '',
   }));
-  expect(rankArtifacts(artifacts)[0]?.name).toBe(first);
-});
+}

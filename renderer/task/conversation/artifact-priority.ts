@@ -1,4 +1,5 @@
 import type { TaskArtifact } from '../../../contracts/task.ts';
+import { clamp } from '../../../contracts/values.ts';
 
 const deliverableExtensionOrder = ['docx', 'pdf', 'pptx', 'xlsx', 'png', 'tif', 'tiff', 'svg', 'md'];
 /** Latin words count only as a whole: "manuscript" is no script, and "temperature" nothing temporary. */
@@ -22,8 +23,18 @@ export function artifactPriority({ name, path, status }: Pick<TaskArtifact, 'nam
   );
 }
 
+const MAX_LEADING = 3;
+
+/** What the user asked for, which may be a figure and a report, apart from the files that only go with it. */
+export function splitArtifacts<Artifact extends TaskArtifact>(artifacts: readonly Artifact[]) {
+  const ranked = rankArtifacts(artifacts);
+  const mainCount = ranked.filter((artifact) => artifactPriority(artifact) > 0).length;
+  const leadingCount = clamp(mainCount, 1, MAX_LEADING);
+  return { leading: ranked.slice(0, leadingCount), related: ranked.slice(leadingCount) };
+}
+
 /** The primary deliverable first. */
-export function rankArtifacts(artifacts: readonly TaskArtifact[]): TaskArtifact[] {
+export function rankArtifacts<Artifact extends TaskArtifact>(artifacts: readonly Artifact[]): Artifact[] {
   return artifacts.toSorted(
     (left, right) => artifactPriority(right) - artifactPriority(left) || right.updatedAt.localeCompare(left.updatedAt),
   );

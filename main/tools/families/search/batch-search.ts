@@ -2,6 +2,7 @@ import { RESEARCH_SORTS, type ResearchBatchInput, type ResearchBatchResponse } f
 import { distinct, type JsonObject, oneOf } from '../../../../contracts/values.ts';
 import { throwIfAborted } from '../../../base/time-limit.ts';
 import { hasResearchSearchSubject, MAX_BATCH_QUERIES } from '../../../research/research.ts';
+import { shownCount, shownText } from '../../activity-card.ts';
 import { stringArgument } from '../../arguments.ts';
 import { defineTool, requireService } from '../../define-tool.ts';
 import { choice, flag, integer, list, objectSchema, text } from '../../schema.ts';
@@ -106,6 +107,11 @@ export const researchSearchBatch = defineTool({
     },
     ['objective', 'queries'],
   ),
+  card: ({ objective, queries }) => ({
+    label: '批量检索专业文献',
+    kind: 'search',
+    detail: `${shownText(objective)}；检索式 ${shownCount(queries)} 条。`,
+  }),
   async run(args, { services, signal }) {
     const search = requireService(services.researchBatchSearch, '当前运行环境未启用批量专业文献检索服务。');
     const response = await search(readInput(args), signal, (progress) =>
