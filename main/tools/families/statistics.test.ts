@@ -7,7 +7,7 @@ import { hasProgram } from '../../outputs/testing.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { toolWorkspace } from '../testing.ts';
 
-function statistics(isGranted = true, authorizedAttachments: AttachmentRecord[] = []) {
+function statistics(isGranted = true, authorizedAttachments: AttachmentRecord[] = [], hasInterpreter = true) {
   const { root, services, run } = toolWorkspace();
   const asked: ApprovalDraft[] = [];
   const analyse = (args: object) =>
@@ -19,7 +19,7 @@ function statistics(isGranted = true, authorizedAttachments: AttachmentRecord[] 
         requestApproval: async (draft) => asked.push(draft) > 0 && isGranted,
         inspectAnalysisLanguage: async (language) => ({
           language,
-          available: true,
+          available: hasInterpreter,
           prefixArguments: [],
           custom: false,
           packages: [
@@ -56,6 +56,16 @@ test.each([
 test('a package that the script can do without is not asked for', async () => {
   const { asked, analyse } = statistics(false);
   const script = 'import json\ntry:\n    import pandas\nexcept ImportError:\n    pandas = None';
+  await expect(analyse({ script })).rejects.toThrow('用户未授权');
+  expect(asked).toHaveLength(1);
+});
+
+test.each([
+  ['import csv  # 不用 pandas', true],
+  ['from outputs import pandas', true],
+  ['import pandas', false],
+])('%j may run (the interpreter was found: %s)', async (script, hasInterpreter) => {
+  const { asked, analyse } = statistics(false, [], hasInterpreter);
   await expect(analyse({ script })).rejects.toThrow('用户未授权');
   expect(asked).toHaveLength(1);
 });

@@ -30,8 +30,11 @@ const MAX_FAILURE_CHARS = 2_500;
 const MIN_STREAM_CHARS = 500;
 const TEXT_EXTENSIONS = '.py .r .rmd .ipynb .json .txt .md .ps1 .sh .csv .tsv .svg .html'.split(' ');
 
-/** The lines that end a script at once when their package is missing. Indented ones may be guarded. */
-const IMPORT_LINES = { python: /^(?:import|from) .+/gm, r: /^library\(.+/gm };
+/** What ends a script at once when it is missing. Indented lines may be guarded. */
+const IMPORTS = {
+  python: /^(?:from\s+(\w+)|import\s+([^#;\n]+))/gm,
+  r: /^library\(\s*["']?([\w.]+)/gm,
+};
 
 type Analysis = AnalysisRunInput & {
   language: AnalysisLanguage;
@@ -71,14 +74,25 @@ function readAnalysis(args: JsonObject, attachments: AnalysisRunInput['attachmen
   return { ...args, attachments, language, analysisName, purpose, script };
 }
 
-/** Nobody should approve a script that can only fail. */
+function importedPackages({ language, script }: Analysis): Set<string> {
+  const statements = [...script.matchAll(IMPORTS[language])];
+  return new Set(
+    statements.flatMap(
+      ([, one, list = '']) => one ?? list.split(',').map((name) => name.trim().split(/\W/, 1)[0] ?? ''),
+    ),
+  );
+}
+
+/** Nobody should approve a script that can only fail. Where the interpreter wasn't found, the run itself tells why. */
 async function refuseMissingPackages(
-  { language, script }: Analysis,
+  analysis: Analysis,
   inspect: AgentToolServices['inspectAnalysisLanguage'],
 ): Promise<void> {
-  const imported = new Set((script.match(IMPORT_LINES[language]) ?? []).flatMap((line) => line.match(/\w+/g) ?? []));
+  const { language } = analysis;
+  const imported = importedPackages(analysis);
   if (imported.size === 0 || !inspect) return;
-  const { packages } = await inspect(language);
+  const { available: isFound, packages } = await inspect(language);
+  if (!isFound) return;
   const missing = packages.filter(({ name, available }) => !available && imported.has(name));
   if (missing.length === 0) return;
   const named = (some: AnalysisPackage[]) => some.map(({ name }) => name).join('、') || '无';
