@@ -22,6 +22,8 @@ test.each([
   ['这块地该上多少肥', ['养分平衡']],
   ['有没有报错', ['代码与 Git']],
   ['武汉明天天气怎么样', []],
+  ['盯天气的那个先停了', ['定时任务']],
+  ['how many soil samples fall in each field', ['矢量数据']],
 ])('%j opens %j', (request, titles) => {
   const opened = TOOL_PACKS.filter(({ title }) => titles.includes(title));
   expect(added(request)).toEqual(opened.flatMap(({ tools }) => tools));
@@ -50,8 +52,8 @@ test('a named tool is added, and an unavailable one never is', () => {
   expect(choose(['打开网站，调用 browser_click'], { available })).toHaveLength(STANDARD_TOOLS.length);
 });
 
-test('hidden tools are named pack by pack', () => {
-  expect(describeByPack(['ocr_document', 'buffer_geojson', 'analyze_geojson'])).toBe(
-    '矢量数据：analyze_geojson、buffer_geojson；图片文字识别：ocr_document',
+test('hidden tools are named pack by pack, those that only read with what a call needs', () => {
+  expect(describeByPack(['list_automations', 'read_git_diff', 'buffer_geojson', 'analyze_geojson'])).toBe(
+    '矢量数据：analyze_geojson、buffer_geojson；代码与 Git：read_git_diff(scope, path)；定时任务：list_automations()',
   );
 });

@@ -1,6 +1,8 @@
 // Which built-in tools a turn is shown. Words only ever add tools, and whatever isn't shown is named to the model.
 
+import { classifyBuiltInTool } from '../../contracts/tools.ts';
 import { clamp, distinct } from '../../contracts/values.ts';
+import { findTool } from './catalog.ts';
 import { STANDARD_TOOLS, TOOL_PACKS } from './tool-packs.ts';
 
 const MAX_SHOWN_TOOLS = 32;
@@ -38,6 +40,14 @@ function toolsFor(request: string, available: readonly string[]): string[] {
 export function describeByPack(names: readonly string[]): string {
   return TOOL_PACKS.map(({ title, tools }) => ({ title, listed: tools.filter((name) => names.includes(name)) }))
     .filter(({ listed }) => listed.length > 0)
-    .map(({ title, listed }) => `${title}：${listed.join('、')}`)
+    .map(({ title, listed }) => `${title}：${listed.map(callableName).join('、')}`)
     .join('；');
+}
+
+/** What only reads needs no plan, so with its required arguments it can be called before its parameters are shown. */
+function callableName(name: string): string {
+  const required = findTool(name)?.parameters.required;
+  return classifyBuiltInTool(name) === 'read-only' && Array.isArray(required)
+    ? `${name}(${required.join(', ')})`
+    : name;
 }

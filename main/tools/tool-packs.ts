@@ -59,8 +59,11 @@ export const TOOL_PACKS: readonly ToolPack[] = [
         '缓冲|叠加|重叠|重合|相交|占用|压占|落[在到进]|周围|周边|附近|边上|旁边|两边|两侧|沿线|穿过|经过|外扩|多远',
         '[米里](?:以内|之内|以外|之外|内|外|范围)|[0-9](?:米|公里)',
       ].join('|'),
-      latin:
-        'gis|vector|polygon|buffer|layer|overlap|parcel|village|district|zone|boundar(?:y|ies)|coordinate|map|wgs|utm|epsg|cgcs|gps|shp|shapefile|geojson|kml',
+      latin: [
+        'gis|vector|layer|projection|coordinate|latitude|longitude|polygon|map|spatial|wgs|utm|epsg|cgcs|gps|shp|shapefile|geojson|kml',
+        'boundar(?:y|ies)|parcel|field(?! (?:trial|experiment|study))|farm|paddock|hectare|acre|village|town(?:ship)?|county|counties|district|zone|reserve',
+        'buffer|overla(?:p|y)|intersect(?:ion)?|surrounding|near(?:by|est)?|next to|how far|within [0-9]+|[0-9] ?k?m (?:from|of)',
+      ].join('|'),
       extensions: 'geojson|shp|kml|kmz|gpkg|gml',
     },
     [
@@ -79,8 +82,10 @@ export const TOOL_PACKS: readonly ToolPack[] = [
         '高程|海拔|地形|地势|低洼|山[上地]|坡|陡|等高线|朝[东南西北阳]',
         '土地利用|土地覆盖|地类|解译|分类(?:图|结果)|(?:作物|植被|分布|覆盖)图',
       ].join('|'),
-      latin:
-        'raster|dem|ndvi|ndwi|tiff?|geotiff|landsat|sentinel|satellite|imagery|drone|pixel|terrain|elevation|slope|aspect|land (?:cover|use)',
+      latin: [
+        'raster|dem|ndvi|ndwi|tiff?|geotiff|landsat|sentinel|satellite|imagery|drone|infrared|pixel|land (?:cover|use)',
+        'terrain|elevation|altitude|slope|aspect|steep(?:er|est)?|hill|mountain|contour|(?:north|south|east|west)-facing',
+      ].join('|'),
       extensions: 'tiff?|img',
     },
     [
@@ -96,7 +101,7 @@ export const TOOL_PACKS: readonly ToolPack[] = [
     {
       chinese:
         '适宜|(?:适合|能|可以).{0,4}[种栽]|宜[种耕]|哪(?:里|儿|块|片).{0,4}[种栽]|[种栽].{0,6}哪[里儿块片]|选址|[选挑].{0,2}[地片]|连.{0,2}片|成片|区划|[打评得]分|权重',
-      latin: 'suitab(?:le|ility)|where.{0,12}(?:grow|plant)',
+      latin: 'suit(?:ed|able|ability)|where.{0,30}(?:grow|plant)|site selection',
     },
     ['build_agricultural_suitability', 'extract_agricultural_regions'],
   ),
@@ -104,7 +109,7 @@ export const TOOL_PACKS: readonly ToolPack[] = [
     '养分平衡',
     {
       chinese: '肥|粪|尿素|二铵|养分|氮磷钾|[施缺补追].{0,2}[氮磷钾]|目标产量|测土',
-      latin: 'fertili[sz](?:er|ation)|manure|urea|nutrient|npk',
+      latin: 'fertili[sz](?:er?|ation)|manure|urea|nutrient|npk|(?:much|more) (?:n|p|k|nitrogen|phosphorus|potassium)',
     },
     ['calculate_nutrient_balance'],
   ),
@@ -112,7 +117,7 @@ export const TOOL_PACKS: readonly ToolPack[] = [
     '田间试验设计',
     {
       chinese: '试验|实验|区组|小区|裂区|拉丁方|重复|随机|对照|布置|排布|排列|[咋怎]么?(?:安排|排|摆)',
-      latin: 'experiment|trial|treatment|block|replicat(?:e|ion)|randomi[sz](?:ed?|ation)|rcbd',
+      latin: 'experiment|trial|treatment|block|rep|replicat(?:e|ion)|randomi[sz](?:ed?|ation)|rcbd|lay ?out|arrange',
     },
     ['design_randomized_block_experiment'],
   ),
@@ -120,7 +125,7 @@ export const TOOL_PACKS: readonly ToolPack[] = [
     '幻灯片',
     {
       chinese: '幻灯|演示|汇报|宣讲|投影仪|投屏|组会|答辩|开题|展示|课件|讲课',
-      latin: 'slide|deck|presentation|ppt',
+      latin: 'slide|deck|presentation|ppt|talk|lecture',
       extensions: 'pptx?',
     },
     ['create_academic_presentation'],
@@ -130,7 +135,7 @@ export const TOOL_PACKS: readonly ToolPack[] = [
     '图片文字识别',
     {
       chinese: '扫描|识别|照片|图片|截图|手写|拍[的照了下]|图[里上中]|纸质|复印|发票',
-      latin: 'ocr|scan(?:ned)?|photo|image|picture',
+      latin: 'ocr|scan(?:ned)?|photo|image|picture|screenshot|handwrit(?:ing|ten)|receipt|invoice',
       extensions: 'png|jpe?g|webp|bmp|heic',
     },
     ['inspect_ocr_runtime', 'ocr_document'],
@@ -140,7 +145,7 @@ export const TOOL_PACKS: readonly ToolPack[] = [
     {
       chinese:
         '代码|脚本|程序|终端|命令行|控制台|黑.{0,2}[窗框]|日志|仓库|分支|提交|改动|改坏|回退|版本|报错|安装|运行环境',
-      latin: 'git|code|script|commit|branch|diff|repo|bug|python|terminal|console|log',
+      latin: 'git|code|script|commit(?:ted)?|branch|diff|repo|version|change[ds]|bug|python|terminal|console|log',
       extensions: 'py|r|js|ts|sh|ipynb',
     },
     ['read_terminal_session', 'inspect_git_changes', 'read_git_diff'],
@@ -151,8 +156,12 @@ export const TOOL_PACKS: readonly ToolPack[] = [
       chinese: [
         '定时|定期|按时|到点|自动|提醒|闹钟|叫我|喊我|通知我|天天(?!气)|每到|每[0-9一两三几]*[天日周月年晚隔早]|每个?(?:星期|月|小时)',
         '(?:[早晚]上?|[上中下]午|凌晨|明天|后天)[0-9一二两三四五六七八九十]+点|(?:小时|分钟)[之以]?后',
+        '盯|在跑|暂停|先停|停[了掉]|恢复|(?:别|不要)再?[跑发]',
       ].join('|'),
-      latin: 'schedule|automation|remind(?:er)?|every (?:day|week|month|morning)|daily|weekly|monthly|tomorrow',
+      latin: [
+        'schedule|automat(?:ion|ically)|remind(?:er)?|notify|daily|weekly|monthly|tomorrow|pause|resume|stop',
+        '(?:every|each) (?:hour|week|month|morning|evening|[a-z]*day)',
+      ].join('|'),
     },
     ['list_automations', 'create_or_update_automation', 'set_automation_status', 'delete_automation'],
   ),
@@ -160,7 +169,7 @@ export const TOOL_PACKS: readonly ToolPack[] = [
     '研究浏览器',
     {
       chinese: '浏览器|网[站页址]|页面|官网|链接|登[录陆]|翻页|点[开进]',
-      latin: 'browser|website|https?|click|log ?in',
+      latin: 'browser|web ?(?:site|page)|https?|click|log ?in(?:to)?|download',
     },
     ['browser_open_page', 'browser_inspect_page', 'browser_click', 'browser_type', 'browser_close'],
   ),
@@ -176,7 +185,7 @@ export const TOOL_PACKS: readonly ToolPack[] = [
     '学者与术语',
     {
       chinese: '教授|学者|专家|院士|研究员|导师|老师|作者|课题组|术语|学名|俗名|别名|拉丁|叫法|英文|英语|译',
-      latin: 'professor|author|term|translate|latin name',
+      latin: 'professor|scholar|expert|researcher|scientist|author|term|translat(?:e|ion)|(?:latin|scientific) name',
     },
     ['investigate_academic_person', 'terminology_search'],
   ),
@@ -184,13 +193,16 @@ export const TOOL_PACKS: readonly ToolPack[] = [
     '并行子任务',
     {
       chinese: '并行|协作|子任务|分头|分别|分工|同时|几个人|助手|帮手|智能体',
-      latin: 'parallel|delegate|subtask|agent',
+      latin: 'parallel|delegate|subtask|agent|helper|at the same time|separately',
     },
     ['delegate_parallel_tasks', 'inspect_collaboration_tasks'],
   ),
   pack(
     '任务计划',
-    { chinese: '计划|目标(?![产亩])|步骤|哪一?步|第几步|进度|待办|还剩', latin: 'plan|goal|milestone|to-?do' },
+    {
+      chinese: '计划|目标(?![产亩])|步骤|哪一?步|第几步|进度|待办|还剩',
+      latin: 'plan|goal|progress|milestone|to-?do',
+    },
     ['inspect_task_plan', 'update_task_plan'],
   ),
 ];

@@ -88,7 +88,7 @@ export const EXECUTION_PLAN_OPTIONAL_RULE = [
 ].join('');
 
 export const HIDDEN_TOOLS_RULE =
-  '以下内置工具本轮也可用，只是尚未列出参数。需要时把工具名写进 plan_execution 的动作，只读工具可直接按名称调用，下一步便会列出参数：';
+  '以下内置工具本轮也可用，只是尚未列出参数。带括号的可以直接调用，括号内是必填参数；其余的写进 plan_execution 的动作，下一步便会列出参数：';
 
 export const EXECUTION_CONTROL_RULES = [
   '无论任务多简单，凡未声明只读的外部 MCP 操作都必须先调用 plan_execution；宿主会在发送前校验输入 schema，并在返回时校验 outputSchema、structuredContent、isError 和明确的失败状态。',

@@ -123,7 +123,7 @@ async function auditRaster(raster: Raster, args: JsonObject) {
     ),
     limitations: [
       '未根据文件名或波段序号猜测传感器、波长、缩放系数或物理量。',
-      '分类栅格应使用类别频数工具；本报告的均值与分位数主要适用于连续变量。',
+      '分类栅格需要的是类别频数；本报告的均值与分位数主要适用于连续变量。',
     ],
   };
 }

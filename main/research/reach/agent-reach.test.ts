@@ -55,7 +55,7 @@ test.each([
   ['youtube', 'yt-dlp', 'read', 'https://me@youtube.com/x', '不含凭据'],
   ['twitter', 'twitter-cli', 'search', 'soil', 'TWITTER_AUTH_TOKEN'],
   ['xiaohongshu', 'xiaohongshu-mcp', 'read', 'x', 'feed_id'],
-  ['rss', 'feedparser', 'read', 'x', 'rss 的 feedparser 后端目前没有可安全自动调用的 读取 命令'],
+  ['rss', 'feedparser', 'read', 'x', 'rss 当前的后端没有可安全自动调用的读取命令'],
 ])('refuses %s through %s: %s %s', (channel, backend, operation, target, refusal) => {
   expect(() => plan(channel, backend, operation, target)).toThrow(refusal);
 });

@@ -1,6 +1,7 @@
 // The only commands that the bridge ever runs for a query. All of them only read.
 
 import type { AgentReachChannel } from '../../../contracts/agent-reach.ts';
+import { nothingDoneError } from '../../../contracts/errors.ts';
 import { bilibiliTarget, githubRepo, xiaohongshuTarget, youtubeTarget } from './targets.ts';
 
 type CommandLine = (target: string, limit: string) => [executable: string, ...args: string[]];
@@ -54,7 +55,7 @@ export const COMMAND_TABLE: CommandRow[] = [
     backend: 'twitter-cli',
     requireEnvironment(env) {
       if (env.TWITTER_AUTH_TOKEN && env.TWITTER_CT0) return;
-      throw new Error(
+      throw nothingDoneError(
         'twitter-cli 需要当前进程显式提供 TWITTER_AUTH_TOKEN 和 TWITTER_CT0；Agent Reach 的体检不会导出凭据。',
       );
     },

@@ -1,4 +1,5 @@
 import { type AgentReachChannel, type AgentReachStatus, agentReachChannels } from '../../../contracts/agent-reach.ts';
+import { nothingDoneError } from '../../../contracts/errors.ts';
 import { isOneOf } from '../../../contracts/values.ts';
 import { boundedCount } from '../bounded-count.ts';
 import { COMMAND_TABLE } from './command-table.ts';
@@ -47,8 +48,8 @@ export function planAgentReachQuery(
   const commandLine = row?.[operation];
   if (!commandLine) {
     const verb = operation === 'search' ? '搜索' : '读取';
-    throw new Error(
-      `${channel} 的 ${backend} 后端目前没有可安全自动调用的 ${verb} 命令；可查看体检结果并在受审批的终端使用上游工具。`,
+    throw nothingDoneError(
+      `${channel} 当前的后端没有可安全自动调用的${verb}命令；可查看体检结果并在受审批的终端使用上游工具。`,
     );
   }
   row.requireEnvironment?.(env);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { normalizeDoi } from './citation/identifiers.ts';
+import { readPageDoi } from './citation/identifiers.ts';
 import { safeDate } from './dates.ts';
 import { compact, decodeEntities } from './markup-text.ts';
 import { htmlContent } from './page-content.ts';
@@ -50,7 +50,7 @@ test.each([
   ['https://dx.doi.org/10.1000/ABC.', '10.1000/abc'],
   ['doi: 10.12345/x(1)', '10.12345/x(1)'],
   ['10.12/short', undefined],
-])('the DOI %s', (text, doi) => expect(normalizeDoi(text)).toBe(doi));
+])('the DOI %s', (text, doi) => expect(readPageDoi(text)).toBe(doi));
 
 test('a page gives its title, date and text, and nothing of its scripts', () => {
   const page = htmlContent(`<title>后备</title><META content="China's cropland" PROPERTY='og:title'><!-- ${TITLE} -->

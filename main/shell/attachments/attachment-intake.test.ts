@@ -54,17 +54,20 @@ test('pictures and rasters become small thumbnails, other files none', async () 
   expect(await draw(join(folder, 'notes.txt'))).toBeUndefined();
 });
 
-test('the thumbnail of measured values runs from the least to the greatest valid one', async () => {
-  const folder = temporaryFolder({ 'ndvi.tif': rasterOf([[-9999, 100, 200, 355]]) });
-  const image = await loadImage((await createThumbnailer()(join(folder, 'ndvi.tif'))) ?? '');
-  const context = createCanvas(4, 1).getContext('2d');
+test('one faulty cell takes no contrast from the thumbnail of measured values', async () => {
+  const slopes = Array.from({ length: 97 }, (_, index) => index);
+  const folder = temporaryFolder({ 'slope.tif': rasterOf([[-9999, ...slopes, 90_000]]) });
+  const image = await loadImage((await createThumbnailer()(join(folder, 'slope.tif'))) ?? '');
+  const context = createCanvas(99, 1).getContext('2d');
   context.drawImage(image, 0, 0);
-  const { data } = context.getImageData(0, 0, 4, 1);
-  const shades = [0, 1, 2, 3].map((pixel) => [data[pixel * 4], data[pixel * 4 + 3]]);
-  expect(shades).toEqual([
+  const { data } = context.getImageData(0, 0, 99, 1);
+  const shadeAndOpacity = (pixel: number) => [data[pixel * 4], data[pixel * 4 + 3]];
+  expect([0, 1, 3, 50, 97, 98].map(shadeAndOpacity)).toEqual([
     [0, 0],
     [0, 255],
-    [100, 255],
+    [0, 255],
+    [129, 255],
+    [255, 255],
     [255, 255],
   ]);
 });

@@ -6,6 +6,8 @@ import { serveWorker } from '../../base/worker-call.ts';
 import { boundedDecoder, checkBlockLayout, type TiffDirectory, withTiffImage } from '../../gis/tiff-image.ts';
 
 const MAX_SIDE = 320;
+/** So many values at either end don't count: one faulty cell would leave all others one grey. */
+const OUTER_SHARE = 0.02;
 const [BLACK_IS_ZERO, RGB] = [1, 2];
 
 function thumbnailCanvas(width: number, height: number): Canvas {
@@ -28,7 +30,7 @@ function holdsMeasurements(image: GeoTIFFImage): boolean {
   return image.getBitsPerSample() !== 8 && (meaning === BLACK_IS_ZERO || meaning === RGB);
 }
 
-/** Measured values have no fixed black and white, so the least and the greatest valid one take their places. */
+/** Measured values have no fixed black and white, so nearly the least and the greatest valid one take their places. */
 async function stretchedPixels(image: GeoTIFFImage, width: number, height: number): Promise<Uint8ClampedArray> {
   const { PhotometricInterpretation: meaning }: TiffDirectory = image.fileDirectory;
   const samples = meaning === RGB ? [0, 1, 2] : [0];
@@ -40,13 +42,10 @@ async function stretchedPixels(image: GeoTIFFImage, width: number, height: numbe
   const missing = values instanceof Float32Array ? Math.fround(noData) : noData;
   const isValid = (value: number) => Number.isFinite(value) && value !== missing;
 
-  let [least, greatest] = [Infinity, -Infinity];
-  for (let at = 0; at < values.length; at++) {
-    const value = values[at];
-    if (value === undefined || !isValid(value)) continue;
-    least = Math.min(least, value);
-    greatest = Math.max(greatest, value);
-  }
+  const valid = Float64Array.from(values).filter(isValid).sort();
+  const valueAt = (share: number) => valid[Math.round(share * (valid.length - 1))] ?? 0;
+  const hasSpread = valueAt(1 - OUTER_SHARE) > valueAt(OUTER_SHARE);
+  const [least, greatest] = hasSpread ? [valueAt(OUTER_SHARE), valueAt(1 - OUTER_SHARE)] : [valueAt(0), valueAt(1)];
   const shade = (value: number) => (greatest > least ? ((value - least) / (greatest - least)) * 255 : 128);
   const pixels = new Uint8ClampedArray(width * height * 4);
   for (let pixel = 0; pixel < width * height; pixel++) {

@@ -3,8 +3,8 @@ import { compact, decodeEntities } from '../markup-text.ts';
 
 const MAX_VALUE_CHARS = 2_000;
 
-/** The bare DOI in lower case, or nothing when the value is none. */
-export function normalizeDoi(value: unknown): string | undefined {
+/** The bare DOI in lower case, without the entities and the punctuation that pages put around it. */
+export function readPageDoi(value: unknown): string | undefined {
   if (typeof value !== 'string') return undefined;
   const doi = decodeEntities(value.slice(0, MAX_VALUE_CHARS))
     .trim()

@@ -1,7 +1,7 @@
 import { asList, asRecord, asText, isRecord, type JsonObject, parseJson } from '../../../../contracts/values.ts';
 import { attributeValue, compact, decodeEntities } from '../markup-text.ts';
 import type { Markup, Tag } from '../tag-scanner.ts';
-import { normalizeDoi, uniqueStrings } from './identifiers.ts';
+import { readPageDoi, uniqueStrings } from './identifiers.ts';
 
 export interface StructuredAuthor {
   name: string;
@@ -60,7 +60,7 @@ export function structuredRecord(page: Markup): StructuredRecord {
     journal: compact(asRecord(article.isPartOf).name, MAX_TITLE_CHARS),
     datePublished: asText(article.datePublished),
     doi: listOf(article.identifier)
-      .map((entry) => normalizeDoi(isRecord(entry) ? entry.value : entry))
+      .map((entry) => readPageDoi(isRecord(entry) ? entry.value : entry))
       .find(Boolean),
     authors: listOf(article.author)
       .map(authorIdentity)

@@ -5,7 +5,7 @@ import { type MetaEntry, metaContent, metaContents } from '../page-meta.ts';
 import type { ScholarlyCitation } from '../records.ts';
 import type { Markup } from '../tag-scanner.ts';
 import { AUTHOR_META_NAMES, affiliationMapping } from './affiliation-mapping.ts';
-import { normalizeDoi } from './identifiers.ts';
+import { readPageDoi } from './identifiers.ts';
 import { MAX_AUTHOR_NAME_CHARS, type StructuredRecord, structuredRecord } from './json-ld.ts';
 
 /** The first name that has a value wins. */
@@ -50,7 +50,7 @@ export function scholarlyMetadata(page: Markup, meta: MetaEntry[]): ScholarlyCit
   const field = (name: keyof typeof META_NAMES) => metaContent(meta, META_NAMES[name]);
   const structured = structuredRecord(page);
   const title = field('title') ?? (structured.title || undefined);
-  const doi = normalizeDoi(field('doi')) ?? structured.doi;
+  const doi = readPageDoi(field('doi')) ?? structured.doi;
   const journal = field('journal') ?? (structured.journal || undefined);
   if (!title && !doi && !journal) return undefined;
   const authors = authorNames(meta, structured);

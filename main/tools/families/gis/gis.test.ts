@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { resultArtifacts, resultChanges } from '../../../../contracts/tools.ts';
 import { FARM_CALLS } from '../../../gis/fixtures/farm-calls.ts';
 import { farmFiles } from '../../../gis/fixtures/farm.ts';
+import { auditUntrustedContent } from '../../../guards/untrusted-content-boundary.ts';
 import { toolWorkspace } from '../../testing.ts';
 
 test('each tool reports its findings and tracks its files', { timeout: 120_000 }, async () => {
@@ -22,6 +23,10 @@ test('each tool reports its findings and tracks its files', { timeout: 120_000 }
       `  ${files.join(' ')}`,
     );
   }
+  // A report that sounds like an order would make every write after its reading wait for the user.
+  const reports = readdirSync(join(root, '成果')).filter((name) => name.endsWith('json'));
+  const audits = reports.map((name) => auditUntrustedContent(readFileSync(join(root, '成果', name), 'utf8'), name));
+  expect((await Promise.all(audits)).flatMap(({ findings }) => findings)).toEqual([]);
   expect(lines.join('\n')).toMatchInlineSnapshot(`
     "verify 完成 GeoJSON 专业质检：已核验 3 个要素、23 个坐标节点，并保存 CRS、几何、属性与计量审计。
       ok path bytes featureCount geometryTypes bbox metrics warnings
@@ -45,16 +50,16 @@ test('each tool reports its findings and tracks its files', { timeout: 120_000 }
       ok path bytes source georeference totals classes classesTruncated unusedLabels warnings limitations
       类别.json:markdown:text
     compute 完成标准化差异指数栅格：已按显式波段和缩放参数计算 NDVI，有效像元 1199，并输出 Float32 GeoTIFF 与审计 JSON。
-      ok files formula index statistics quality warnings
+      ok files notice formula index statistics quality warnings
       ndvi.tif:map:binary ndvi.json:markdown:text
     compute 完成矢量—栅格分区统计：已将栅格汇总到 3 个分区；3 个分区具有有效数据，并保留 NoData 与覆盖权重。
       ok files variable coverage totals zones zonesTruncated warnings limitations
       分区.geojson:map:text 分区.json:markdown:text
     compute 完成 DEM 坡度与坡向分析：已生成 40 × 30 坡度/坡向栅格；有效坡度像元 1,055。
-      ok files method statistics warnings limitations
+      ok files notice method statistics warnings limitations
       坡度.tif:map:binary 坡向.tif:map:binary 地形.json:markdown:text
     compute 完成多源农业适宜性分析：已按 2 项显式指标和 0 项硬约束生成适宜性/完整度栅格；有效像元 1,055。
-      ok files method quality criteria constraints sensitivity warnings limitations
+      ok files notice method quality criteria constraints sensitivity warnings limitations
       适宜性.tif:map:binary 完整度.tif:map:binary 适宜性.json:markdown:text
     compute 完成农业候选区域提取：已从 293 个阈值像元识别 7 个连通域，保留 4 个区域（2.8800 ha）。
       ok files method selection components regions regionsTruncated warnings limitations

@@ -8,6 +8,9 @@ import { artifactDraft } from '../../artifacts.ts';
 import { binaryChange, type PriorFileState, textChange } from '../../change-drafts.ts';
 import { GIS_TOOL_TABLE } from './tool-table.ts';
 
+const RASTER_NOTICE =
+  'GeoTIFF 在窗口里看不到。用户要看图时，再用 run_statistical_analysis 画成带图例的 PNG；Pillow、rasterio 或 terra 都能读取。';
+
 interface GisJob {
   toolName: string;
   root: string;
@@ -32,8 +35,9 @@ const functions = {
         ? { files: written.files.map(({ path, bytes, kind }) => ({ path, bytes, kind })) }
         : { path: written.path, bytes: written.bytes };
     const files: gis.WrittenFile[] = 'files' in written ? written.files : [written];
+    const notice = files.some(({ content }) => content === undefined) ? RASTER_NOTICE : undefined;
     return {
-      output: JSON.stringify({ ok: true, ...listing, ...findings }),
+      output: JSON.stringify({ ok: true, ...listing, notice, ...findings }),
       label,
       detail,
       isSingleFileTool: !('files' in written),
