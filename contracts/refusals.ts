@@ -34,10 +34,10 @@ export const refusals = {
   executionPlanMissing: (tool: string, isOutsideSideEffect: boolean) =>
     `${marks.executionPlanMissing}：${isOutsideSideEffect ? '外部 MCP 操作' : '高复杂度任务'}调用 ${tool} 前必须先调用 plan_execution，声明用户约束、可观察预期、验证方式与成功标准。`,
   executionPlanStale: (
-    failure: { planRevision: number; actionId: string; tool: string; observation: string },
+    failure: { planRevision: number; actionId: string; tool: string; observation: string; isRepeatable?: boolean },
     requestedTool: string,
   ) =>
-    `${marks.executionPlanStale}：计划 v${failure.planRevision} 的动作 ${failure.actionId} / ${failure.tool} 未取得预期成功观察（${failure.observation}）。 在调用 ${requestedTool} 产生新的副作用前，必须先根据真实结果重新调用 plan_execution；可继续使用只读工具调查失败原因。`,
+    `${marks.executionPlanStale}：计划 v${failure.planRevision} 的动作 ${failure.actionId} / ${failure.tool} 未取得预期成功观察（${failure.observation}）。 在调用 ${requestedTool} 产生新的副作用前，必须先${failure.isRepeatable ? '用同一工具和同样的目标文件重做该动作，或' : ''}根据真实结果重新调用 plan_execution；可继续使用只读工具调查失败原因。`,
   executionPlanExhausted: (tool: string) =>
     `${marks.executionPlanExhausted}：${tool} 没有尚未消费的计划动作。每个有副作用动作只能尝试一次；确需追加或重试时必须先更新 plan_execution。`,
   executionPlanOrder: (next: { id: string; tool: string }, requestedTool: string) =>

@@ -4,6 +4,7 @@ import {
   describeAutomationSchedule,
   nextAutomationOccurrence,
   normalizeSchedule,
+  recurrenceLabel,
   toZonedWallClock,
   zonedWallClockToInstant,
 } from './schedule.ts';
@@ -93,6 +94,10 @@ test('the stored form and its description', () => {
     '{"type":"rrule","startsAt":"2025-01-06T00:05:00.000Z","rrule":"FREQ=WEEKLY;INTERVAL=2;BYHOUR=9","timezone":"Asia/Shanghai"}',
   );
   expect(describeAutomationSchedule(schedule)).toBe('每 2 周 · 09:05 · Asia/Shanghai');
+  expect(recurrenceLabel('FREQ=WEEKLY;BYDAY=MO,FR;BYHOUR=8,14;BYMINUTE=30')).toBe('每周 · 周一、周五 · 08:30、14:30');
+  expect(recurrenceLabel('FREQ=MONTHLY;BYMONTHDAY=1;UNTIL=20270301')).toBe('每月 · 1 日 · 到 2027-03-01 为止');
+  expect(recurrenceLabel('FREQ=HOURLY;BYMINUTE=5;COUNT=3')).toBe('每小时 · 第 5 分 · 共 3 次');
+  expect(recurrenceLabel('每周一')).toBeUndefined();
   const once = normalizeSchedule({ type: 'once', runAt: '2025-01-06 00:30', timezone: SHANGHAI });
   expect(describeAutomationSchedule(once)).toBe('单次 · 2025/1/6 00:30:00');
   expect(nextAutomationOccurrence(once, '2025-01-05T16:30:00Z')).toBeUndefined();

@@ -2,7 +2,7 @@
 
 import type { AutomationSchedule } from './automations.ts';
 import { occurrences } from './schedule/occurrences.ts';
-import { canonicalRuleText, type Frequency, parseRRule } from './schedule/recurrence-rule.ts';
+import { canonicalRuleText, type Frequency, parseRRule, type RecurrenceRule } from './schedule/recurrence-rule.ts';
 import { iso, toZonedWallClock, validateTimeZone, validDate } from './schedule/wall-clock.ts';
 import { asRecord } from './values.ts';
 
@@ -26,6 +26,9 @@ const frequencyUnits: Record<Frequency, string> = {
   WEEKLY: '周',
   MONTHLY: '月',
 };
+
+/** By the number of the day in the week. */
+const weekdayLabels = ['周日', '周一', '周二', '周三', '周四', '周五', '周六'];
 
 /** The stored form. Schedules are compared as JSON text, so the order of the members is part of it. */
 export function normalizeSchedule(value: unknown): AutomationSchedule {
@@ -73,9 +76,36 @@ export function describeAutomationSchedule(schedule: AutomationSchedule): string
   if (schedule.type === 'once') {
     return `单次 · ${new Date(schedule.runAt).toLocaleString('zh-CN', { timeZone: timezone, hourCycle: 'h23' })}`;
   }
-  const rule = parseRRule(schedule.rrule, timezone);
   const start = new Date(`${toZonedWallClock(schedule.startsAt, timezone)}Z`);
-  const time = clockLabel(rule.byHour[0] ?? start.getUTCHours(), rule.byMinute[0] ?? start.getUTCMinutes());
-  const namesTime = rule.byHour.length + rule.byMinute.length > 0;
-  return [rhythmLabel(rule), ...(namesTime ? [time] : []), timezone].join(' · ');
+  return [...ruleLabels(parseRRule(schedule.rrule, timezone), timezone, start), timezone].join(' · ');
+}
+
+/** "每周 · 周一、周三 · 08:00". Undefined for a text that is no rule. */
+export function recurrenceLabel(rrule: string): string | undefined {
+  try {
+    return ruleLabels(parseRRule(rrule), 'UTC').join(' · ');
+  } catch {
+    return undefined;
+  }
+}
+
+function ruleLabels(rule: RecurrenceRule, zone: string, start?: Date): string[] {
+  return [
+    rhythmLabel(rule),
+    rule.byMonthDay.map((day) => `${day} 日`).join('、'),
+    rule.byDay.map((day) => weekdayLabels[day]).join('、'),
+    timesLabel(rule, start),
+    rule.count === undefined ? '' : `共 ${rule.count} 次`,
+    rule.until === undefined ? '' : `到 ${toZonedWallClock(rule.until, zone).slice(0, 10)} 为止`,
+  ].filter(Boolean);
+}
+
+/** The hour that a rule leaves open is that of its start, or every one. */
+function timesLabel({ frequency, byHour, byMinute }: RecurrenceRule, start?: Date): string {
+  if (byHour.length + byMinute.length === 0) return '';
+  const isHourly = frequency === 'HOURLY' || frequency === 'MINUTELY';
+  const hours = byHour.length > 0 || isHourly || !start ? byHour : [start.getUTCHours()];
+  if (hours.length === 0) return `第 ${byMinute.join('、')} 分`;
+  const minutes = byMinute.length > 0 ? byMinute : [start?.getUTCMinutes() ?? 0];
+  return hours.flatMap((hour) => minutes.map((minute) => clockLabel(hour, minute))).join('、');
 }

@@ -20,6 +20,35 @@ test('a plan that goes on after a failed step asks no more than the first one, a
     '已写入。',
   ]);
   expect(user.asked).toMatchObject([{ toolName: 'write_workspace_file', arguments: { path: 'd.md' } }]);
+
+  // The plan for the failed step alone leaves out what the first one had allowed, and a later one adds a new file.
+  user.asked = [];
+  await run('处理 a.md', [
+    calls(planActions('b.md', 'c.md'), read('a.md'), write('b.md', '')),
+    calls(planActions('b.md'), write('b.md', '乙')),
+    calls(planActions('c.md', 'e.md'), write('c.md', '丙二'), write('e.md', '戊')),
+    '已写入。',
+  ]);
+  expect(user.asked).toMatchObject([{ arguments: { path: 'e.md' } }]);
+});
+
+test('a failed step is repeated without another plan, unless it was the user who refused it', async () => {
+  const { run, user, readFile, toolResults } = await openEngine({ files });
+  await run('处理 a.md', [
+    calls(planActions('b.md', 'c.md'), read('a.md'), write('b.md', '')),
+    calls(write('d.md', '丁'), write('b.md', '乙'), write('c.md', '丙')),
+    '已写入。',
+  ]);
+  expect(toolResults().map(({ ok }) => ok)).toEqual([undefined, undefined, false, false, true, true]);
+  expect([user.asked, readFile('b.md'), readFile('c.md')]).toEqual([[], '乙', '丙']);
+
+  user.approves = false;
+  await run('处理 a.md', [
+    calls(read('a.md'), planActions('e.md'), write('e.md', '戊')),
+    calls(write('e.md', '己')),
+    '未写入。',
+  ]);
+  expect([user.asked.length, toolResults().at(-1)?.error]).toEqual([1, expect.stringContaining('执行计划已失效')]);
 });
 
 test('a goal is completed without a question after files were read, and another goal is not set unseen', async () => {

@@ -1,4 +1,5 @@
-// Whether the attempt's execution plan still stands. A planned action that fails makes it stale until the next plan.
+// Whether the attempt's execution plan still stands. A planned action that fails makes it stale until that action is
+// called anew or another plan replaces it.
 
 import { refusals } from '../../contracts/refusals.ts';
 
@@ -8,6 +9,8 @@ export interface ExecutionPlanInvalidation {
   tool: string;
   reason: 'tool-returned-failure' | 'tool-threw-or-was-rejected';
   observation: string;
+  /** The action may be called once more in mended form. What the user has refused has to be planned anew. */
+  isRepeatable: boolean;
   invalidatedAt: string;
 }
 
@@ -29,6 +32,11 @@ export function renewExecutionPlan(previous: ExecutionPlanFreshness): ExecutionP
   return { revision: previous.revision + 1, status: 'fresh' };
 }
 
+/** The failed action is being repeated, so the same plan goes on. */
+export function resumeExecutionPlan({ revision }: ExecutionPlanFreshness): ExecutionPlanFreshness {
+  return { revision, status: 'fresh' };
+}
+
 /** The first invalidation stays. */
 export function invalidateExecutionPlan(
   current: ExecutionPlanFreshness,
@@ -44,6 +52,7 @@ export function invalidateExecutionPlan(
       tool: input.tool,
       reason: input.reason,
       observation: input.observation.trim().slice(0, MAX_OBSERVATION_LENGTH) || '计划动作没有取得成功观察。',
+      isRepeatable: input.isRepeatable,
       invalidatedAt: input.invalidatedAt ?? new Date().toISOString(),
     },
   };
@@ -58,5 +67,7 @@ export function assertExecutionPlanFresh(
 
 export function executionPlanFreshnessInstruction({ status, invalidation }: ExecutionPlanFreshness): string {
   if (status !== 'stale' || !invalidation) return '';
-  return `当前执行计划已因动作 ${invalidation.actionId} / ${invalidation.tool} 失败而失效。只读调查仍可继续；任何新的项目写入、命令、外部副作用或协作委派前，必须先调用 plan_execution，并明确说明如何依据该真实失败改变动作、预期或验证方式。`;
+  const { actionId, tool, isRepeatable } = invalidation;
+  const repetition = isRepeatable ? '改正后可直接用同一工具、同样的目标文件重做该动作，原计划随即恢复；其他' : '';
+  return `当前执行计划已因动作 ${actionId} / ${tool} 失败而失效。只读调查仍可继续；${repetition}任何新的项目写入、命令、外部副作用或协作委派前，必须先调用 plan_execution，并明确说明如何依据该真实失败改变动作、预期或验证方式。`;
 }

@@ -93,7 +93,13 @@ test('output paths and planned targets become relative unless they leave the wor
 });
 
 test('a plan is stale from its first failed action until the next plan', () => {
-  const failure = { actionId: 'a1', tool: 't', reason: 'tool-returned-failure', observation: ' ' } as const;
+  const failure = {
+    actionId: 'a1',
+    tool: 't',
+    reason: 'tool-returned-failure',
+    observation: ' ',
+    isRepeatable: true,
+  } as const;
   const stale = invalidateExecutionPlan(renewExecutionPlan(createExecutionPlanFreshness()), failure);
   expect(invalidateExecutionPlan(stale, { ...failure, actionId: 'a2' })).toBe(stale);
   expect(() => assertExecutionPlanFresh(stale, 'u')).toThrow(

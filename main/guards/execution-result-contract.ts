@@ -7,7 +7,7 @@ import { isRecord, parseJson } from '../../contracts/values.ts';
 import { comparableTarget, declaredWorkspaceTargets } from './run-acts/call-targets.ts';
 import type { CallRequest } from './tool-records.ts';
 
-export { withWorkspaceRelativeTargets } from './run-acts/call-targets.ts';
+export { declaredWorkspaceTargets, withWorkspaceRelativeTargets } from './run-acts/call-targets.ts';
 export { validateExecutionResultAssertions } from './run-acts/result-assertions.ts';
 export type { ExecutionResultAssertion };
 

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
-import type { ApprovalDraft } from '../../contracts/tools.ts';
+import { argumentLabel } from '../../contracts/tool-arguments.ts';
+import { type ApprovalDraft, classifyBuiltInTool } from '../../contracts/tools.ts';
+import { asRecord } from '../../contracts/values.ts';
+import { agentToolDefinitions } from './agent-tools.ts';
 import { confirmWriteRequest, normalizeApprovalMetadata, toolAllowedByAutonomy } from './approval-policy.ts';
+
+/** They only read, but what is searched for leaves the machine. */
+const SEARCHES = ['research_search', 'web_search', 'investigate_academic_person', 'agent_reach_query'];
 
 const metadataOf = (toolName: string, given: Partial<ApprovalDraft> = {}) =>
   normalizeApprovalMetadata({ title: '', description: '', arguments: {}, toolName, ...given }, '.');
@@ -11,11 +17,34 @@ test('a read-only run may plan and ask, but neither write nor run commands', () 
   expect(tools.every((name) => toolAllowedByAutonomy('confirm-writes', name))).toBe(true);
 });
 
-test('a write confirmation names the first target that is not blank', () => {
-  expect(confirmWriteRequest('t', { path: ' ', outputPath: 'report.json' }).description).toContain(
-    '修改 report.json。',
+test.each([
+  [
+    'derive_terrain_from_dem',
+    { slopePath: '坡度.tif', aspectPath: '坡向.tif', summaryPath: ' ' },
+    '坡度.tif、坡向.tif。',
+  ],
+  ['apply_workspace_patch', { operations: [{ path: 'a.md' }, { path: 'b.md' }] }, '创建或修改 a.md、b.md。'],
+  ['write_workspace_file', {}, '写入文件：'],
+])('the confirmation of %s names what is written', (tool, args, words) => {
+  expect(confirmWriteRequest(tool, args).description).toContain(words);
+});
+
+test('every argument of a tool that may ask for approval has a name for the user', () => {
+  const named = (name: string) => argumentLabel('', name) !== name || name === 'N';
+  const nameless = (schema: unknown): string[] => {
+    const { properties, items } = asRecord(schema);
+    const inside = Object.values(asRecord(properties)).flatMap(nameless);
+    return [
+      ...Object.keys(asRecord(properties)).filter((name) => !named(name)),
+      ...inside,
+      ...(items ? nameless(items) : []),
+    ];
+  };
+  const asking = agentToolDefinitions.filter(
+    ({ name }) =>
+      (classifyBuiltInTool(name) !== 'read-only' && name !== 'request_user_input') || SEARCHES.includes(name),
   );
-  expect(confirmWriteRequest('t', { operations: [] }).description).toContain('修改可审计文件。');
+  expect(asking.flatMap(({ parameters }) => nameless(parameters))).toEqual([]);
 });
 
 test.each([

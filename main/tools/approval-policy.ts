@@ -1,7 +1,9 @@
 import { resolve } from 'node:path';
 import type { ApprovalKind, ApprovalRequest, AutonomyMode, RiskLevel } from '../../contracts/task.ts';
 import { type ApprovalDraft, classifyBuiltInTool } from '../../contracts/tools.ts';
-import { asText, distinct, type JsonObject, trimmedText } from '../../contracts/values.ts';
+import { distinct, type JsonObject, trimmedText } from '../../contracts/values.ts';
+import { declaredWorkspaceTargets } from '../guards/execution-result-contract.ts';
+import { activityForToolCall } from './agent-tools.ts';
 
 export { classifyBuiltInTool, workspaceWriteToolNames } from '../../contracts/tools.ts';
 
@@ -12,9 +14,19 @@ export type ApprovalMetadata = Required<
 const BUILT_IN_SOURCE_LABEL = 'Quillfen 内置工具';
 const EXTERNAL_SOURCE_LABEL = 'MCP 外部工具';
 const EXTERNAL_TOOL_PREFIX = 'mcp_';
+/** Where the label of the tool's activity is not how a user would say it. */
+const STEP_NAMES = new Map([
+  ['write_workspace_file', '写入文件'],
+  ['apply_workspace_patch', '修改文件'],
+  ['update_task_plan', '更新任务的目标和计划'],
+  ['delegate_parallel_tasks', '把工作分给几个子任务同时进行'],
+  ['analyze_geojson', '检查图层并保存报告'],
+  ['analyze_geotiff', '检查栅格并保存报告'],
+  ['overlay_geojson_polygons', '叠加两个面图层'],
+  ['ocr_document', '识别扫描文档中的文字'],
+]);
 const MAX_RISK_REASONS = 8;
 const MAX_SOURCE_LABEL_CHARS = 120;
-const WRITE_TARGET_KEYS = ['path', 'outputPath', 'output_path', 'targetPath', 'target_path'];
 const GENERAL_REASONS = ['该工具需要用户确认后才能继续'];
 
 const RISK_BY_KIND: Record<ApprovalKind, { level: RiskLevel; reasons: string[] }> = {
@@ -42,14 +54,21 @@ export function toolAllowedByAutonomy(mode: AutonomyMode, toolName: string): boo
   return access === 'read-only' || access === 'internal-write';
 }
 
+/** What a call does and to which files, in the user's words. */
+export function describeCall(toolName: string, args: JsonObject): { step: string; scope: string } {
+  const call = { name: toolName, arguments: JSON.stringify(args) };
+  const { label, detail } = activityForToolCall(call.name, call.arguments);
+  const isWrite = classifyBuiltInTool(toolName) === 'workspace-write';
+  const targets = isWrite ? declaredWorkspaceTargets(call).join('、') : '';
+  return { step: STEP_NAMES.get(toolName) ?? label, scope: targets ? `将在当前项目中创建或修改 ${targets}。` : detail };
+}
+
 /** What the user is asked before a workspace write under confirm-writes. */
 export function confirmWriteRequest(toolName: string, args: JsonObject): ApprovalDraft {
-  const target = WRITE_TARGET_KEYS.map((key) => asText(args[key])).find((path) => path.trim());
+  const { step, scope } = describeCall(toolName, args);
   return {
     title: '允许修改项目文件？',
-    description: target
-      ? `工具 ${toolName} 将在当前项目中创建或修改 ${target}。`
-      : `工具 ${toolName} 将在当前项目中创建或修改可审计文件。`,
+    description: `${step}：${scope}`,
     toolName,
     arguments: args,
     kind: 'workspace-write',

@@ -1,6 +1,5 @@
 import type {
   ApprovalKind,
-  ApprovalRequest,
   ArtifactType,
   AttachmentKind,
   AttachmentRecord,
@@ -44,11 +43,6 @@ export const approvalKindLabels: Record<ApprovalKind, string> = {
   destructive: '破坏性操作',
   other: '受控操作',
 };
-
-/** Arguments cross the bridge as JSON, so they always serialise. */
-export function approvalArgumentsText(approval: Pick<ApprovalRequest, 'arguments'>): string {
-  return JSON.stringify(approval.arguments, undefined, 2);
-}
 
 export const artifactTypeLabels: Record<ArtifactType, string> = {
   markdown: '文本成果',

@@ -1,8 +1,8 @@
 import { FileTextIcon, GlobeIcon, type Icon, TerminalWindowIcon, XIcon } from '@phosphor-icons/react';
 import { useLayoutEffect, useMemo, useState } from 'react';
 import type { ApprovalKind, ApprovalRequest, RiskLevel, Task } from '../../contracts/task.ts';
+import { argumentPathLabel } from '../../contracts/tool-arguments.ts';
 import {
-  approvalArgumentsText,
   approvalKindLabels,
   failureText,
   IconButton,
@@ -12,6 +12,7 @@ import {
   Spinner,
   TextButton,
 } from '../kit/kit.ts';
+import { ApprovalArguments } from './ApprovalArguments.tsx';
 import { splitApprovalArguments } from './approval-texts.ts';
 import './task.css';
 
@@ -20,9 +21,6 @@ const kindIcons: Partial<Record<ApprovalKind, Icon>> = {
   'workspace-write': FileTextIcon,
 };
 const riskTones: Record<RiskLevel, string> = { low: 'info', medium: 'caution', high: 'danger', critical: 'danger' };
-
-/** An argument that is not listed shows under its own name. */
-const textNames: Partial<Record<string, string>> = { script: '脚本', content: '文件内容' };
 
 interface ApprovalDialogProps {
   task: Task;
@@ -72,15 +70,14 @@ export function ApprovalDialog({ task, approval, onResolved, onClose, onToast }:
           <strong className={tone}>{riskLevelLabels[approval.riskLevel]}</strong>
           <span>{approvalKindLabels[approval.kind]}</span>
           <span>{approval.sourceLabel}</span>
-          <span>{approval.toolName}</span>
         </p>
         {texts.map(({ name, text }) => (
           <figure key={name}>
-            <figcaption>{textNames[name] ?? name}</figcaption>
+            <figcaption>{argumentPathLabel(approval.toolName, name)}</figcaption>
             <pre className="code">{text}</pre>
           </figure>
         ))}
-        {Object.keys(rest).length > 0 && <pre className="code">{approvalArgumentsText({ arguments: rest })}</pre>}
+        {Object.keys(rest).length > 0 && <ApprovalArguments toolName={approval.toolName} args={rest} />}
         {approval.riskReasons.length > 0 && (
           <ul className="reasons">
             {approval.riskReasons.map((reason, index) => (

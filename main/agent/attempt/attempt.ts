@@ -1,7 +1,7 @@
 // One try of one provider. A reconnect or the next candidate starts a new attempt, and nothing of this carries over.
 
 import type { CollaborationEvidenceAudit } from '../../../contracts/collaboration.ts';
-import type { ExecutionPlan, RetrievalPlan } from '../../../contracts/plans.ts';
+import type { ExecutionPlan, ExecutionPlanAction, RetrievalPlan } from '../../../contracts/plans.ts';
 import type { ProviderConfig } from '../../../contracts/settings.ts';
 import type { AgentToolDefinition } from '../../../contracts/tools.ts';
 import type { JsonObject } from '../../../contracts/values.ts';
@@ -76,7 +76,8 @@ export interface AttemptControl {
 /** The plans that the model declared, each with the revision of untrusted content at which it did. */
 export interface AttemptPlans {
   executionPlan?: ExecutionPlan;
-  executionPlanContentRevision?: number;
+  /** By action, also of replaced plans: an action counts from the first plan that allowed it. */
+  executionActionRevisions?: ReadonlyMap<ExecutionPlanAction, number>;
   executionPlanFreshness: ExecutionPlanFreshness;
   readonly consumedExecutionActionIds: Set<string>;
   retrievalPlan?: RetrievalPlan;

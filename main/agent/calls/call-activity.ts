@@ -52,6 +52,11 @@ function emptyAnswer(run: Run, task: Task): void {
 function storeArtifacts(task: Task, runId: string, result: ToolResult): void {
   // One time for all: the page ranks equals by it, and a map must not lose to its audit file by a millisecond.
   const updatedAt = new Date().toISOString();
+  // An earlier run's deliverable that this one edits is what the user asked it for.
+  for (const { path, operation } of resultChanges(result)) {
+    const edited = operation !== 'deleted' && task.artifacts.find((artifact) => artifact.path === path);
+    if (edited) Object.assign(edited, { updatedAt, runId });
+  }
   for (const draft of resultArtifacts(result)) {
     const artifact = { ...draft, status: 'ready' as const, updatedAt, runId };
     const existing = task.artifacts.find(({ path }) => path === draft.path);

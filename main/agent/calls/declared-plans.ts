@@ -3,6 +3,7 @@
 import type { ExecutionPlan, ExecutionPlanAction, RetrievalPlan } from '../../../contracts/plans.ts';
 import { asList, asRecord, parseJson } from '../../../contracts/values.ts';
 import { renewExecutionPlan } from '../../guards/execution-plan-freshness.ts';
+import { allows } from '../../guards/planned-actions.ts';
 import type { Attempt } from '../attempt/attempt.ts';
 
 const hasItems = (value: unknown) => asList(value).length > 0;
@@ -33,27 +34,23 @@ export function adoptDeclaredPlan(attempt: Attempt, toolName: string, output: st
   if (toolName === 'plan_retrieval') adoptRetrievalPlan(attempt, parseRetrievalPlanOutput(output));
 }
 
-/** Each tool with the files that it is to write. */
-function authorityOf({ tool, resultAssertions }: ExecutionPlanAction): string {
-  return JSON.stringify([
-    tool,
-    ...resultAssertions.flatMap((assertion) => ('target' in assertion ? assertion.target : [])).toSorted(),
-  ]);
-}
-
-function isContinuation(plan: ExecutionPlan, previous: ExecutionPlan): boolean {
-  const settled = new Set(previous.actions.map(authorityOf));
-  return plan.actions.every((action) => settled.has(authorityOf(action)));
-}
-
 function adoptExecutionPlan(attempt: Attempt, plan: ExecutionPlan | undefined): void {
   if (!plan) throw new Error('执行计划工具返回了无效计划，已拒绝后续有副作用动作。');
-  // A plan that only goes on with the last one, say after a failed step, was as much settled before anything was read.
-  if (!attempt.executionPlan || !isContinuation(plan, attempt.executionPlan))
-    attempt.executionPlanContentRevision = attempt.untrustedContentState.revision;
   attempt.executionPlan = plan;
+  attempt.executionActionRevisions = revisionsWith(plan, attempt);
   attempt.executionPlanFreshness = renewExecutionPlan(attempt.executionPlanFreshness);
   attempt.consumedExecutionActionIds.clear();
+}
+
+/** What was allowed before anything was read stays so, say in the plan after a failed step; the rest is as new as its plan. */
+function revisionsWith(
+  { actions }: ExecutionPlan,
+  { executionActionRevisions = new Map(), untrustedContentState }: Attempt,
+): ReadonlyMap<ExecutionPlanAction, number> {
+  const known = [...executionActionRevisions];
+  const revisionOf = (action: ExecutionPlanAction) =>
+    known.find(([earlier]) => allows(earlier, action))?.[1] ?? untrustedContentState.revision;
+  return new Map([...known, ...actions.map((action) => [action, revisionOf(action)] as const)]);
 }
 
 function adoptRetrievalPlan(attempt: Attempt, plan: RetrievalPlan | undefined): void {

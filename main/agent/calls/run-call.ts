@@ -11,7 +11,7 @@ import { applyModelBehaviorSignal, applyRuntimeCognitiveSignal } from '../attemp
 import { passGates } from '../gates/gates.ts';
 import { allowLookingAgain } from '../gates/loop-gates.ts';
 import { journalDuringFailure, type Span, startSpan, writeCheckpoint } from '../journal-entries.ts';
-import type { CallFailure } from '../recovery/tool-recovery.ts';
+import { type CallFailure, deterministicToolFailureCategory } from '../recovery/tool-recovery.ts';
 import { recordRetrievalEvidence } from '../retrieval/retrieval-evidence.ts';
 import { type Call, isBuiltIn } from './call.ts';
 import { showCallError, showCallResult, showRunningCall } from './call-activity.ts';
@@ -131,6 +131,7 @@ async function reactToFailure(attempt: Attempt, call: Call, failure: CallFailure
       tool: matchedAction.tool,
       reason: failure.kind === 'returned' ? 'tool-returned-failure' : 'tool-threw-or-was-rejected',
       observation: failure.text,
+      isRepeatable: deterministicToolFailureCategory(failure.hostWords ?? failure.text) !== 'approval',
     });
   }
   const rejection = classifyModelActionRejection(failure.text);

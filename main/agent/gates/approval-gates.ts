@@ -9,8 +9,7 @@ import {
   contentDerivedApprovalRequest,
   shouldRequireContentApproval,
 } from '../../guards/untrusted-content-boundary.ts';
-import { activityForToolCall } from '../../tools/agent-tools.ts';
-import { confirmWriteRequest, toolAllowedByAutonomy } from '../../tools/approval-policy.ts';
+import { confirmWriteRequest, describeCall, toolAllowedByAutonomy } from '../../tools/approval-policy.ts';
 import type { Attempt } from '../attempt/attempt.ts';
 import { type Call, isBuiltIn, toolCallOf } from '../calls/call.ts';
 
@@ -31,8 +30,9 @@ export async function confirmAfterContent(attempt: Attempt, call: Call, approval
     state: attempt.untrustedContentState,
     access: approval.access,
   });
-  const title = `允许这一步操作：${activityForToolCall(call.name, call.arguments).label}？`;
-  if (!(await services.requestApproval({ ...request, title }, signal))) throw new Error(approval.rejected);
+  const { step, scope } = describeCall(call.name, call.args);
+  const draft = { ...request, title: `允许这一步操作：${step}？`, description: `${scope}\n${request.description}` };
+  if (!(await services.requestApproval(draft, signal))) throw new Error(approval.rejected);
 }
 
 /** Outside tools are not asked for here: after untrusted content their own service always asks. */
@@ -47,7 +47,7 @@ export async function confirmDerivedAction(attempt: Attempt, call: Call): Promis
     !isStatusOnlyTaskPlanUpdate(call.args, store.getTask(prepared.taskId));
   const isUnplannedAction = shouldRequireContentApproval({
     state,
-    planContentRevision: attempt.executionPlanContentRevision,
+    planContentRevision: call.matchedAction && attempt.executionActionRevisions?.get(call.matchedAction),
     builtIn: true,
     access,
     autonomyMode: prepared.autonomyMode,

@@ -15,6 +15,7 @@ import {
   normalizeSchedule,
   toZonedWallClock,
 } from '../../../contracts/schedule.ts';
+import { argumentValueLabel } from '../../../contracts/tool-arguments.ts';
 import type { ApprovalDraft, ToolResult } from '../../../contracts/tools.ts';
 import { type JsonObject, oneOf } from '../../../contracts/values.ts';
 import { shownText } from '../activity-card.ts';
@@ -184,14 +185,15 @@ const createOrUpdateAutomation = defineTool({
   }),
   async prepare(args, context) {
     const { services } = context;
+    const toolName = 'create_or_update_automation';
     const save = needed(services.saveAutomation);
     const approve = approvalStep(context, '用户未批准自动化计划。');
     const input = await readSaveInput(args, needed(services.automationContext), needed(services.listAutomations));
-    const delivery = input.destination === 'new-task' ? '每次新建任务' : '回到当前任务';
+    const inWords = (name: 'destination' | 'permission') => argumentValueLabel(toolName, name, input[name]);
     await approve({
       title: input.id ? '更新自动化计划' : '创建自动化计划',
-      description: `${input.name} · ${delivery} · ${input.permission === 'workspace-write' ? '项目内受控写入' : '只读'}\n${describeTimes(input.schedule)}`,
-      toolName: 'create_or_update_automation',
+      description: `${input.name} · ${inWords('destination')} · ${inWords('permission')}\n${describeTimes(input.schedule)}`,
+      toolName,
       arguments: { ...args, prompt: input.prompt.slice(0, MAX_APPROVAL_PROMPT_CHARS) },
     });
     return { save, input };
