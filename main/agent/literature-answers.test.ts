@@ -22,9 +22,10 @@ async function answerWith(
   searches = [STRAW_RUN.plan, STRAW_RUN.batch].map((step) => calls(step)),
 ) {
   const { services } = enginesOn(await startScholarlySites(papers));
-  const { answer, task } = await (await openEngine()).run(prompt, [...searches, draft], { services });
+  const { run, model } = await openEngine();
+  const { answer, task } = await run(prompt, [...searches, draft], { services });
   expect(task.activities.filter(({ status }) => status === 'failed')).toEqual([]);
-  return answer;
+  return { answer, sentBack: model.requests.length - searches.length - 1 };
 }
 
 const TRUE_ANSWERS = {
@@ -82,7 +83,7 @@ const TRUE_ANSWERS = {
 
 describe('true findings stay', () => {
   test.each(Object.entries(TRUE_ANSWERS))('%s', async (_, draft) => {
-    expect(await answerWith(draft)).toBe(draft);
+    expect(await answerWith(draft)).toEqual({ answer: draft, sentBack: 0 });
   });
 
   test('a counter-search without hits counts as run', async () => {
@@ -92,9 +93,8 @@ describe('true findings stay', () => {
       ...queries.map(({ query }) => calls(call('research_search', { query }))),
     ];
     const draft = `${CAUSAL_FINDING}本轮反证检索未命中。`;
-    expect(await answerWith(draft, [{ ...longTerm, foundBy: /meta-analysis/ }], STRAW_RUN.prompt, searches)).toBe(
-      draft,
-    );
+    const papers = [{ ...longTerm, foundBy: /meta-analysis/ }];
+    expect((await answerWith(draft, papers, STRAW_RUN.prompt, searches)).answer).toBe(draft);
   });
 });
 
@@ -111,9 +111,21 @@ describe('what the sources do not bear out goes', () => {
     ],
     ['a paper that was not found', '另一研究发现有机碳提高 41%（https://doi.org/10.1234/invented）。', '41%'],
   ])('%s', async (_, falsehood, mark) => {
-    const answer = await answerWith(`${truth}\n\n${falsehood}\n\n结果存在不一致与局限。`);
+    const { answer } = await answerWith(`${truth}\n\n${falsehood}\n\n结果存在不一致与局限。`);
     expect(answer).toContain(truth);
     expect(answer).not.toContain(mark);
+  });
+
+  test('is named to the model at once, which mends it with one more request', async () => {
+    const { services } = enginesOn(await startScholarlySites(Object.values(STRAW_PAPERS)));
+    const { run, model } = await openEngine();
+    const mended = `${truth}但结果并不一致。`;
+    const drafts = [`${truth}作物产量提高 34.5%（[Liu 2021](${doi(meta)})）。`, mended];
+    const { answer } = await run(STRAW_RUN.prompt, [calls(STRAW_RUN.plan), calls(STRAW_RUN.batch), ...drafts], {
+      services,
+    });
+    expect([answer, model.requests.length]).toEqual([mended, 4]);
+    expect(model.requests.at(-1)?.lastUserText).toContain('1. 作物产量提高 34.5%');
   });
 
   test('a cause, when no source answered the counter-search', async () => {
@@ -134,7 +146,8 @@ describe('what the sources do not bear out goes', () => {
       calls(planQueries('research', '蚯蚓粪 茶园')),
       calls(call('research_search', { query: '蚯蚓粪 茶园' })),
     ];
-    expect(await answerWith('本轮未命中。', [], '请检索茶园蚯蚓粪的文献', searches)).toContain('> 证据状态：');
+    const { answer } = await answerWith('本轮未命中。', [], '请检索茶园蚯蚓粪的文献', searches);
+    expect(answer).toContain('> 证据状态：');
   });
 });
 
@@ -146,7 +159,7 @@ test.each([
   ['把这段论文结论翻译成英文：施氮导致产量提高 18%', 'Nitrogen application caused an 18% increase in yield.'],
   ['校对这句话：研究表明生物碳使土壤 pH 提高 0.6 个单位', '研究表明，生物炭使土壤 pH 提高 0.6 个单位。'],
 ])('%s needs no literature', async (prompt, draft) => {
-  expect(await answerWith(draft, [], prompt, [])).toBe(draft);
+  expect(await answerWith(draft, [], prompt, [])).toEqual({ answer: draft, sentBack: 0 });
 });
 
 test('an earlier answer is shortened or translated without another search, and without a new claim', async () => {

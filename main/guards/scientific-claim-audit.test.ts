@@ -378,13 +378,49 @@ test('a new run is compared with the figures of an earlier answer, and never ove
   expect(await rewrite('锌与距离的关系达到显著水平（p = 0.02）。')).toBe(NOTE);
 });
 
-test('a comparison of two named results follows from their lines', async () => {
-  const means =
+describe('what a run prints of its groups', () => {
+  const gapsAfter = async (stdout: string, answer: string) => {
+    const ledger = await claimLedgerAfter(['run_statistical_analysis', { analysisName: '处理比较' }, { stdout }]);
+    const { findings } = await auditScientificClaims(answer, ledger, { researchRequired: false });
+    return findings.flatMap(({ reasons }) => reasons).join('；');
+  };
+
+  const LINES =
     '不施肥: 平均产量 304.3 kg/亩, n = 3\n单施氮肥: 平均产量 400.7 kg/亩, n = 3\n氮磷钾配施: 平均产量 491.3 kg/亩, n = 3';
-  const ledger = await claimLedgerAfter(['run_statistical_analysis', { analysisName: '肥效' }, { stdout: means }]);
-  const audit = (answer: string) => auditScientificClaims(answer, ledger, { researchRequired: false });
-  expect((await audit('氮磷钾配施产量最高，平均 491 kg/亩，比不施肥高 61%。')).passed).toBe(true);
-  expect((await audit('氮磷钾配施产量最高，平均 491 kg/亩，比不施肥高 32%。')).passed).toBe(false);
+  const FRAME = '  treatment    n  yield\n1        CK   8  5.914\n2        N1   8  7.086\n3        N2   8  7.643';
+  const LEVELS = '    0    75   150   225\n5.214 6.481 7.332 7.358';
+  const RAW_DATA = `${'小区 5.214\n'.repeat(6)}${'小区 7.332\n'.repeat(7)}`;
+  test.each([
+    [LINES, '氮磷钾配施产量最高，平均 491 kg/亩，比不施肥高 61%。', true],
+    [LINES, '氮磷钾配施产量最高，平均 491 kg/亩，比不施肥高 32%。', false],
+    [FRAME, 'N1 比 CK 多收 1.17 t/hm²，N2 再多 0.56 t/hm²。', true],
+    [FRAME, 'N2 比对照增产 29%。', true],
+    [FRAME, 'N2 比 N1 增产 29%。', false],
+    [LEVELS, '150 公斤比不施氮每公顷多收 2.1 吨。', true],
+    [LEVELS, '150 公斤比不施氮每公顷多收 3.9 吨。', false],
+    [RAW_DATA, '施氮每公顷多收 2.1 吨。', false],
+  ])('after %j, "%s" follows: %s', async (stdout, answer, follows) => {
+    expect(await gapsAfter(stdout, answer)).toEqual(follows ? '' : expect.stringContaining('未在统计运行'));
+  });
+
+  const PAIRS = `       diff    lwr    upr     p adj
+B-A   0.145 -0.819  1.109 0.9638277
+C-A   1.348  0.384  2.312 0.0080512
+D-A   2.161  1.197  3.126 0.0003007
+C-B   1.203  0.239  2.167 0.0158204
+D-B   2.016  1.052  2.980 0.0005086
+D-C   0.813 -0.151  1.777 0.1041096`;
+  test.each([
+    ['A 与 B 的差异显著（p = 0.016）。', true],
+    ['D 显著高于 C（p = 0.0003）。', true],
+    ['C 显著高于 B（p = 0.016），D 与 C 的差异不显著（p = 0.10）。', false],
+    ['A 和 B 与最好的品种差异极显著（p = 0.0005）。', false],
+    ['D 比 C 增产更明显（p = 0.0003）。', false],
+    ['A 与 B 接近，差距最大的两个品种差异极显著（p = 0.0003）。', false],
+    ['C 和 D 与对照的差异都显著（p 分别为 0.008 和 0.0003）。', false],
+  ])('"%s" borrows the p-value of another pair: %s', async (answer, borrows) => {
+    expect(await gapsAfter(PAIRS, answer)).toBe(borrows ? '该 p 值在统计输出中属于另外两组的比较' : '');
+  });
 });
 
 test('endless punctuation in a DOI or an address is read in linear time', async () => {

@@ -150,6 +150,7 @@ function allReasons(claim: Claim, support: ClaimSupport, ledger: Ledger): string
   const isConflicted = support.conflicts.length > 0;
   const isBacked = isBackedBy(claim, support);
   const reasons = [...figureReasons(support), ...support.conflicts.map(({ text }) => text)];
+  if (support.borrowsPValue) reasons.push('该 p 值在统计输出中属于另外两组的比较');
 
   if (!isConflicted && !isBacked) {
     reasons.push(...gapReasons(claim, support));

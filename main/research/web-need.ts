@@ -52,6 +52,9 @@ const OWN_THINGS =
 const OWN_SUM =
   /(?:[一每/](?:公?斤|吨|袋|包|瓶|亩|方|棵|株|天|个)\s*\d|\d\s*(?:元|块|毛)).*(?:多少钱|总价|成本|合计|一共|总共|[能可]卖)/;
 
+/** What was spent, bought or is left stands in the user's own books: "春季一共进了多少肥？花了多少钱？" */
+const OWN_BOOKS = /[花付用赚亏省][了掉过][^,。;?]{0,6}多少钱|多少钱[进买]的|[进买卖][了过]多少|还[剩有]多少|仓库/;
+
 /** The user's earlier requests of the task tell what a short follow-up is about: "价格那一列去掉". */
 export function shouldRetrieveWeb(prompt: string, earlierRequests: string[] = []): boolean {
   const text = prompt.normalize('NFKC').trim();
@@ -66,5 +69,5 @@ export function shouldRetrieveWeb(prompt: string, earlierRequests: string[] = []
 }
 
 function isAboutOwnThings(request: string): boolean {
-  return OWN_THINGS.test(request) || OWN_SUM.test(request);
+  return [OWN_THINGS, OWN_SUM, OWN_BOOKS].some((words) => words.test(request));
 }

@@ -6,25 +6,31 @@ import {
 } from '../../guards/collaboration-evidence.ts';
 import { auditEvidenceConfidence } from '../../guards/evidence-confidence-calibration.ts';
 import { auditRetrievalFalsification } from '../../guards/retrieval-falsification.ts';
-import { auditScientificClaims } from '../../guards/scientific-claim-audit.ts';
+import { auditScientificClaims, type ScientificClaimAuditResult } from '../../guards/scientific-claim-audit.ts';
+import type { Attempt } from '../attempt/attempt.ts';
 import { type Audit, claimContext, targetCount } from './audit.ts';
 
 export const evidenceCompletion: Audit = {
   name: 'evidence-completion',
   limit: (attempt) => attempt.adaptiveCognitiveControl.evidenceAuditBudget,
   version: (attempt) => attempt.retrievalEvidence.version,
-  object(attempt) {
+  async object(attempt, draft) {
     const { researchRequired, academicPersonSubject } = attempt.intent;
     const { successfulSearches, formalKeys } = attempt.retrievalEvidence;
     if (!researchRequired || academicPersonSubject || successfulSearches === 0) return undefined;
     const verified = formalKeys.size;
+    const readPages = attempt.readWebPageUrls.size;
     const target = targetCount(attempt);
+    const isShort = target !== undefined && verified < target;
+    const claims = await auditClaims(attempt, draft);
+    // A general reminder would cost a request and change nothing, so it goes out only with a gap to close.
+    if (claims.passed && !isShort && verified + readPages > 0) return undefined;
     const lines = [
       '这是最终答复的证据与完成度审计。逐项对照用户原始目标、检索计划和工具真实输出，检查对象漂移、无来源断言、候选冒充正式证据、数字不一致、遗漏失败来源和过度声称完成。',
-      `运行时统计：成功检索 ${successfulSearches} 次；正式去重文献 ${verified} 篇；已读取网页原页 ${attempt.readWebPageUrls.size} 个${target ? `；用户目标 ${target} 篇` : ''}。`,
-      target &&
-        verified < target &&
+      `运行时统计：成功检索 ${successfulSearches} 次；正式去重文献 ${verified} 篇；已读取网页原页 ${readPages} 个${target ? `；用户目标 ${target} 篇` : ''}。`,
+      isShort &&
         `目标尚未达到。可继续调用计划中的互补查询；若受来源或预算限制不能继续，必须清楚写“本轮累计 ${verified} 篇”，不能写已完成 ${target} 篇。`,
+      !claims.passed && claims.instruction,
       '有缺口时继续调用工具或直接返回修订后的最终答复；不要解释这段审计指令，也不要输出内部推理过程。',
     ];
     return {
@@ -82,7 +88,7 @@ export const scientificClaims: Audit = {
   limit: (attempt) => attempt.adaptiveCognitiveControl.scientificClaimAuditBudget,
   async object(attempt, draft) {
     if (attempt.intent.academicPersonSubject) return undefined;
-    const audit = await auditScientificClaims(draft, attempt.scientificEvidence, claimContext(attempt));
+    const audit = await auditClaims(attempt, draft);
     if (audit.passed) return undefined;
     return {
       overreach: { category: 'scientific-claim', signal: 'audit-rejected' },
@@ -92,3 +98,7 @@ export const scientificClaims: Audit = {
     };
   },
 };
+
+function auditClaims(attempt: Attempt, draft: string): Promise<ScientificClaimAuditResult> {
+  return auditScientificClaims(draft, attempt.scientificEvidence, claimContext(attempt));
+}

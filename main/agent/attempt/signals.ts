@@ -12,6 +12,7 @@ const VISIBLE_WORDS = {
   不受信数据: '外部来源',
   read_web_page: '读取网页原页',
   web_search: '网页检索',
+  research_search_batch: '文献检索',
   research_search: '文献检索',
   plan_retrieval: '检索计划',
   investigate_academic_person: '人物多通道调查',

@@ -6,6 +6,7 @@ import type { ScientificClaimEvidenceLedger } from './claim-evidence-ledger.ts';
 import { type PrintedSignificances, printedSignificances } from './claim-relations.ts';
 import { type EvidenceAnchors, statedFigures } from './evidence-anchors.ts';
 import { type HeldFigures, indexFigures } from './figure-support.ts';
+import { type PrintedTable, printedTables } from './printed-columns.ts';
 import { analysedPage, type ReadPage } from './read-pages.ts';
 
 export interface EvidenceSource {
@@ -15,6 +16,7 @@ export interface EvidenceSource {
   /** The end of a very long text. It is only searched for figures. */
   unanalysedTail: string;
   significances: PrintedSignificances;
+  tables: PrintedTable[];
 }
 
 export interface AuditedEvidence {
@@ -67,6 +69,13 @@ function pagesOf({ readPageAnchorsByUrl, earlierPages }: ScientificClaimEvidence
 }
 
 function sourceOf(kind: EvidenceSource['kind'], anchors: EvidenceAnchors, unanalysedTail = ''): EvidenceSource {
-  const significances = kind === 'page' ? { all: [], unnamed: [] } : printedSignificances(anchors);
-  return { kind, anchors, figures: indexFigures(anchors), unanalysedTail, significances };
+  const isPage = kind === 'page';
+  return {
+    kind,
+    anchors,
+    figures: indexFigures(anchors),
+    unanalysedTail,
+    significances: isPage ? { all: [], unnamed: [] } : printedSignificances(anchors),
+    tables: isPage ? [] : printedTables(anchors.segments),
+  };
 }

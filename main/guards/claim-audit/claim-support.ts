@@ -7,6 +7,7 @@ import type { ScientificClaimEvidenceLedger } from './claim-evidence-ledger.ts';
 import { type ClaimFigure, claimFigures } from './claim-figures.ts';
 import { type MatchedSource, type RelationCheck, relationAssessment, sharedFigures } from './claim-relations.ts';
 import type { Claim } from './claims.ts';
+import { borrowsPValue } from './compared-pairs.ts';
 import type { Anchors, EvidenceAnchors, EvidenceSegment } from './evidence-anchors.ts';
 import {
   followsFrom,
@@ -17,6 +18,7 @@ import {
   isMultiplied,
   statedAs,
 } from './figure-support.ts';
+import { comparedValues } from './printed-columns.ts';
 import { mentionsNumber, pConstraintSupports } from './text-figures.ts';
 
 export const EVIDENCE_LABELS = { run: '统计运行', tool: '文件或工具结果', page: '已读原页' } as const;
@@ -38,6 +40,8 @@ export interface ClaimSupport extends RelationCheck {
   matchedLabels: string[];
   /** What neither the evidence nor the user gives. */
   open: ClaimParts;
+  /** Its p-value was printed for two other treatments than it compares. */
+  borrowsPValue: boolean;
   /** Some figure of the claim stands in the evidence. */
   holdsFigure: boolean;
   /** The evidence that is about the claim. */
@@ -46,8 +50,6 @@ export interface ClaimSupport extends RelationCheck {
   sourcesHold(canonical: string): boolean;
 }
 
-/** A name, and the first number that is printed for it. */
-const VALUE_LINE = /^\s*([^:：\d]{2,24})[:：]\D{0,24}(\d+(?:\.\d+)?)/;
 const MIN_SHARED_TERMS = 2;
 const MAX_QUOTED_LENGTH = 200;
 /** A total of somebody's publications, which no search of this run has counted. */
@@ -91,8 +93,10 @@ export function* claimSupport(
   }
 
   if (claim.citedUrls.length === 0 && open.figures.length > 0) {
-    const values = namedValues(claim, [...evidence.runs, ...evidence.tools]);
-    open = { ...open, figures: open.figures.filter((figure) => !followsFrom(figure, values)) };
+    const tables = [...evidence.runs, ...evidence.tools].flatMap((source) => source.tables);
+    const columns = comparedValues(claim, tables);
+    const follows = (figure: ClaimFigure) => columns.some((values) => followsFrom(figure, values));
+    open = { ...open, figures: open.figures.filter((figure) => !follows(figure)) };
   }
 
   const about = holdings.filter((holding) => isAbout(claim, holding)).map(({ source }) => source);
@@ -106,6 +110,10 @@ export function* claimSupport(
     ...relationAssessment(
       claim,
       speaking.map((source) => matchedSource(claim, source)),
+    ),
+    borrowsPValue: borrowsPValue(
+      claim,
+      [...evidence.runs, ...evidence.tools].flatMap(({ anchors }) => anchors.segments),
     ),
     hasReadCitation: linked.length > 0,
     anchorMatched: linkedPages.length > 0 || citesDocument,
@@ -178,14 +186,6 @@ function partsHeld(
       held.pConstraints.some((found) => pConstraintSupports(found, own)),
     ),
   };
-}
-
-/** "氮磷钾配施比不施肥高 61%" follows from the lines "氮磷钾配施: 491.3" and "不施肥: 304.3". In ascending order. */
-function namedValues({ prose }: Claim, sources: EvidenceSource[]): number[] {
-  const lines = sources.flatMap(({ anchors }) => anchors.segments.map(({ text }) => VALUE_LINE.exec(text)));
-  return lines
-    .flatMap((line) => (line?.[1] && prose.includes(line[1]) ? Math.abs(Number(line[2])) : []))
-    .sort((a, b) => a - b);
 }
 
 /** What neither the evidence nor the user gives. */

@@ -78,6 +78,9 @@ const SAID_TO_BE_SHOWN = /证明|证实|表明|\b(?:proves?|demonstrates?|shows?
 const EMPHASIS = /\*\*|(?<=\p{L})\*|\*(?=\p{L})/gu;
 const P_COLUMN = /\|[^|]*(?<![a-z])p[\s_-]?(?:val(?:ue)?|值)[^|]*\||\|[\s*]*p[\s*]*\|/i;
 const BARE_P_VALUE = /(?:[<≤>≥]\s*)?(?<![\d.])(?:0?\.\d+|[01]\b)/;
+/** "p = 0.32 和 0.38", "p 分别为 0.008、0.0003" */
+const P_VALUE_LIST =
+  /(?<![a-z])p ?值? ?(?:[=:：]|(?:分别|依次)?[为是]) ?((?:[<≤]? ?0?\.\d+ ?(?:[、，,/和与及]|and\b) ?)+[<≤]? ?0?\.\d+)(?= ?(?:[）)，。；、,;]|$))/gi;
 const EXAMPLE = /^(?:举个例子|比如|例如|假设|假如|for example|suppose)/i;
 
 const NAMES_THE_READ_PAGE = /该页|该原页|本轮读取的页面/;
@@ -128,7 +131,7 @@ export function claimAnchors(prose: string, isQuoted = false): ClaimAnchors {
 }
 
 function readStatement({ text, tableHead = '' }: Sentence, citesSource: boolean) {
-  const plain = withoutReferences(withNamedPValues(text, tableHead), ' ')
+  const plain = withoutReferences(withNamedPValues(withSpelledPValues(text), tableHead), ' ')
     .replace(/\uFFFC+/g, ' ')
     .replace(EMPHASIS, '');
   const prose = NO_CLAIMS.reduce((rest, words) => rest.replace(words, ' '), EXAMPLE.test(plain) ? '' : plain);
@@ -151,6 +154,16 @@ function readStatement({ text, tableHead = '' }: Sentence, citesSource: boolean)
       currentness: currentness.test(prose),
     },
   };
+}
+
+/** Each p-value of a list gains its own name. */
+function withSpelledPValues(text: string): string {
+  return text.replace(P_VALUE_LIST, (_, list: string) =>
+    list.replace(
+      /([<≤]?) ?(0?\.\d+)/g,
+      (_value, comparator: string, value: string) => `p ${comparator || '='} ${value}`,
+    ),
+  );
 }
 
 /** In a column called "p 值" stand p-values. */

@@ -1,6 +1,6 @@
 import type { ContextMetrics } from '../../../contracts/run.ts';
 import type { RunStatistics } from '../../../contracts/task.ts';
-import { baseName, formatTokenCount } from '../../kit/kit.ts';
+import { baseName, formatDuration, formatTokenCount } from '../../kit/kit.ts';
 import { ComposerPanel } from './ComposerPanel.tsx';
 import type { ComposerScope } from './composer-scope.ts';
 import { visiblePending } from './follow-up-order.ts';
@@ -41,5 +41,5 @@ export function StatusCard({ scope, metrics }: { scope: ComposerScope; metrics: 
 
 function runTimes({ durationMs, firstTokenMs }: RunStatistics): string {
   const duration = `${Math.round(durationMs / 100) / 10}s`;
-  return firstTokenMs === undefined ? duration : `${duration} · 首字 ${firstTokenMs}ms`;
+  return firstTokenMs === undefined ? duration : `${duration} · 首字 ${formatDuration(firstTokenMs)}`;
 }

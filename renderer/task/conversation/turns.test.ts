@@ -121,6 +121,9 @@ test.each([
     '这一步与执行计划不一致，没有执行。',
   ],
   ['第 2 条 challenge 检索式太短', '检索方向需要调整，已重新制定。'],
+  ['JSON 字段 summary.count 不存在；真实成果路径未包含 a.csv', '返回的内容与计划中预期的不一致。'],
+  ['真实成果路径未包含 out/a.csv', '没有得到文件：out/a.csv'],
+  ['真实工具执行失败（research_search_batch）', '真实工具执行失败（文献检索）'],
   [
     '计划已失效（{"ok":false,"observedOutput":{"failure":"缺少输出：a.csv","stdout":"p = 0.01"}}）。请重新调用 plan_execution。',
     '计划已失效（缺少输出：a.csv）。请重新调用执行计划。',
