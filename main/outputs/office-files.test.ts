@@ -130,7 +130,7 @@ describe('a workbook', () => {
 
   test('keeps the type of each value', () => {
     expect(
-      found(sheetOf([[-0, 1e21, true, null, ' 3<', Number.POSITIVE_INFINITY]]), /<c r="\w1" s="0"(\/>|.*?<\/c>)/g),
+      found(sheetOf([[-0, 1e21, true, null, ' 3<', Number.POSITIVE_INFINITY]]), /<c r="\w1" s="\d"(\/>|.*?<\/c>)/g),
     ).toEqual([
       '><v>0</v></c>',
       '><v>1e+21</v></c>',
@@ -142,9 +142,22 @@ describe('a workbook', () => {
     expect([0, 25, 26, 701, 702].map(columnName)).toEqual(['A', 'Z', 'AA', 'ZZ', 'AAA']);
   });
 
+  test('sets a heading over its numbers', () => {
+    const sheet = sheetOf(
+      [
+        ['处理', '产量', 'pH'],
+        ['N0', 5.12, '未检出'],
+        ['N90', 6, 7.1],
+        ['N180', null, 8],
+      ],
+      true,
+    );
+    expect(found(sheet, /<c r="\w[12]" s="(\d)"/g)).toEqual(['1', '3', '3', '0', '2', '0']);
+  });
+
   test('fits columns to their longest text and rows to their lines', () => {
     const sheet = sheetOf([['a', '土壤有机碳含量'], [1], [2, '', '字'.repeat(50)], ['甲\n乙']], true);
-    expect(found(sheet, / width="(\d+)"/g)).toEqual(['10', '16', '42']);
+    expect(found(sheet, / width="(\d+)"/g)).toEqual(['10', '19', '42']);
     expect(found(sheet, /<row r="\d"(?: ht="(\d+)")?/g)).toEqual(['24', undefined, '50', '34']);
     expect(sheet).toContain('state="frozen"');
     expect(sheet).toMatch(/fitToPage="1"[^]*orientation="portrait" fitToWidth="1" fitToHeight="0"/);

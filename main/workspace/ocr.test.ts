@@ -62,6 +62,19 @@ test.each([
   expect(JSON.parse(files[1].content)).toEqual({ schemaVersion: 1, generatedAt: expect.any(String), ...findings });
 });
 
+test('the figures of a ruled table keep their decimal points', { timeout: 120_000 }, async () => {
+  const { pages } = await project({ 'a.jpg': fixture('table.jpg') }).recognize('a.jpg');
+  const rows = pages[0]?.text.split('\n').map((line) =>
+    line
+      .match(/[\d.]+(?=\s|$)/g)
+      ?.slice(-6)
+      .join(' '),
+  );
+  expect(rows).toEqual(
+    expect.arrayContaining(['7.7 18.9 0.60 102 9.2 278', '5.9 25.3 1.67 166 44.1 274', '8.4 31.4 1.51 169 25.2 189']),
+  );
+});
+
 test('a text layer never starts the engine, and an engine that cannot start fails the call', async () => {
   const brokenData = temporaryFolder(languageFiles('.', 100_001, 100_001));
   const { recognize } = project({ 'a.pdf': fixture('printed.pdf') }, temporaryFolder(), brokenData);

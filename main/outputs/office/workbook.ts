@@ -1,7 +1,7 @@
 import { win32 } from 'node:path';
 import { asList, type JsonObject } from '../../../contracts/values.ts';
 import { listField, type OutputInput, requireExtension, requireRecords, textField } from '../fields.ts';
-import { element, withoutForbiddenCharacters } from '../markup.ts';
+import { type Attributes, element, withoutForbiddenCharacters } from '../markup.ts';
 import {
   DOCUMENT_RELATIONSHIPS,
   OFFICE_TYPES,
@@ -19,7 +19,18 @@ const MAX_HEADER_NAMES = 16_384;
 const MAX_NAME_CHARS = 31;
 const MAX_NUMBERED_NAME_CHARS = 28;
 
-const WRAPPED = '<alignment vertical="center" wrapText="1"/>';
+const WRAPPED = { wrapText: 1 };
+/** The indent keeps a heading clear of its filter's button, and its numbers below it. */
+const RIGHT = { horizontal: 'right', indent: 2 };
+
+function cellFormat(isHeading: boolean, alignment: Attributes): string {
+  const colours = isHeading ? { fontId: 1, fillId: 2, applyFill: 1, applyFont: 1 } : { fontId: 0, fillId: 0 };
+  return element(
+    'xf',
+    { numFmtId: 0, ...colours, borderId: 0, xfId: 0, applyAlignment: 1 },
+    element('alignment', { vertical: 'center', ...alignment }),
+  );
+}
 
 const STYLES: PackagePart = {
   name: 'xl/styles.xml',
@@ -44,13 +55,12 @@ const STYLES: PackagePart = {
     '<cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs>',
     element(
       'cellXfs',
-      { count: 2 },
-      element('xf', { numFmtId: 0, fontId: 0, fillId: 0, borderId: 0, xfId: 0, applyAlignment: 1 }, WRAPPED),
-      element(
-        'xf',
-        { numFmtId: 0, fontId: 1, fillId: 2, borderId: 0, xfId: 0, applyFill: 1, applyFont: 1, applyAlignment: 1 },
-        WRAPPED,
-      ),
+      { count: 4 },
+      cellFormat(false, WRAPPED),
+      cellFormat(true, WRAPPED),
+      // LibreOffice forgets the indent of a number that may wrap.
+      cellFormat(false, RIGHT),
+      cellFormat(true, { ...RIGHT, ...WRAPPED }),
     ),
     '<cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles>',
   ),

@@ -15,8 +15,11 @@ export interface WorkbookSheet {
   freezeHeader: boolean;
 }
 
-const [BODY_STYLE, HEADER_STYLE] = [0, 1];
+/** The workbook's cell formats, by their place. */
+const [TEXT_STYLE, HEADING_STYLE, NUMBER_STYLE, NUMBER_HEADING_STYLE] = [0, 1, 2, 3];
 const [MIN_COLUMN_WIDTH, MAX_COLUMN_WIDTH, CELL_PADDING] = [10, 42, 2];
+/** In digits. Excel draws the button over a heading, so headings, and the numbers below them, keep clear of it. */
+const FILTER_BUTTON_WIDTH = 3;
 /** How many digits an A4 page holds across when it stands, and how many still read well when shrunk onto a lying one. */
 const [PORTRAIT_DIGITS, LEGIBLE_DIGITS] = [90, 250];
 const MEASURED_ROWS = 500;
@@ -52,38 +55,62 @@ function xlsxCell(reference: string, value: unknown, style: number): string {
   return `${start} t="inlineStr"><is><t xml:space="preserve">${xml(text)}</t></is></c>`;
 }
 
-function columnWidths(rows: unknown[][]): number[] {
+function paddingOf(value: unknown, isHeader: boolean): number {
+  return CELL_PADDING + (isHeader || typeof value === 'number' ? FILTER_BUTTON_WIDTH : 0);
+}
+
+function columnWidths({ rows, hasHeader }: WorkbookSheet): number[] {
   if (rows.length === 0) return [MAX_COLUMN_WIDTH];
   const length = rows.reduce((longest, row) => Math.max(longest, row.length), 1);
   const measured = rows.slice(0, MEASURED_ROWS);
   return Array.from({ length }, (_, column) => {
-    const longest = Math.max(...measured.map((row) => cellWidth(cellText(row[column]))));
-    return clamp(longest + CELL_PADDING, MIN_COLUMN_WIDTH, MAX_COLUMN_WIDTH);
+    const widths = measured.map((row, index) => {
+      const value = row[column];
+      return cellWidth(cellText(value)) + paddingOf(value, hasHeader && index === 0);
+    });
+    return clamp(Math.max(...widths), MIN_COLUMN_WIDTH, MAX_COLUMN_WIDTH);
   });
 }
 
-function lineCount(value: unknown, columnWidth = MIN_COLUMN_WIDTH): number {
+/** A heading stands over its numbers, even when a few notes like "未检出" are among them. */
+function headingStyle({ rows }: WorkbookSheet, column: number): number {
+  const values = rows
+    .slice(1, MEASURED_ROWS)
+    .map((row) => row[column])
+    .filter((value) => !isAbsent(value));
+  const numbers = values.filter((value) => typeof value === 'number');
+  return numbers.length > values.length / 2 ? NUMBER_HEADING_STYLE : HEADING_STYLE;
+}
+
+function lineCount(value: unknown, columnWidth = MIN_COLUMN_WIDTH, isHeader = false): number {
   if (typeof value === 'number') return 1;
   const text = cellText(value);
-  const room = columnWidth - CELL_PADDING;
+  const room = columnWidth - paddingOf(value, isHeader);
   return cellWidth(text) <= room && !text.includes('\n') ? 1 : wrapText(text, room, cellWidth).length;
 }
 
 /** A row that wraps needs its height written down: LibreOffice would print it over the next. */
 function rowHeight(row: unknown[], widths: number[], isHeader: boolean): string {
-  const lines = row.reduce<number>((most, value, column) => Math.max(most, lineCount(value, widths[column])), 1);
+  const lines = row.reduce<number>(
+    (most, value, column) => Math.max(most, lineCount(value, widths[column], isHeader)),
+    1,
+  );
   if (lines === 1 && !isHeader) return '';
   const points = (isHeader ? HEADER_POINTS : ROW_POINTS) + (lines - 1) * LINE_POINTS;
   return ` ht="${Math.min(points, MAX_ROW_POINTS)}" customHeight="1"`;
 }
 
-export function workbookSheetXml({ rows, hasHeader, freezeHeader }: WorkbookSheet): string {
-  const widths = columnWidths(rows);
+export function workbookSheetXml(sheet: WorkbookSheet): string {
+  const { rows, hasHeader, freezeHeader } = sheet;
+  const widths = columnWidths(sheet);
   const names = widths.map((_, column) => columnName(column));
   const rowXml = (row: unknown[], index: number) => {
     const isHeader = hasHeader && index === 0;
-    const style = isHeader ? HEADER_STYLE : BODY_STYLE;
-    const cells = row.map((value, column) => xlsxCell(`${names[column]}${index + 1}`, value, style));
+    const styleOf = (value: unknown, column: number) => {
+      if (isHeader) return headingStyle(sheet, column);
+      return typeof value === 'number' ? NUMBER_STYLE : TEXT_STYLE;
+    };
+    const cells = row.map((value, column) => xlsxCell(`${names[column]}${index + 1}`, value, styleOf(value, column)));
     return `<row r="${index + 1}"${rowHeight(row, widths, isHeader)}>${cells.join('')}</row>`;
   };
   const pane = element('pane', { ySplit: 1, topLeftCell: 'A2', activePane: 'bottomLeft', state: 'frozen' });

@@ -75,7 +75,7 @@ const ocrDocument = defineTool({
       inputPath: text('PDF 或图片在项目空间内的相对路径'),
       outputPath: text('Markdown 正文的路径，必须以 .md 结尾，如 ocr/土壤检测报告.md'),
       auditPath: text('逐页审计记录的路径，必须以 .json 结尾，如 ocr/土壤检测报告.audit.json'),
-      language: choice(['zh-en', 'zh', 'en'], '识别语言；中文农业报告默认 zh-en'),
+      language: choice(['zh-en', 'zh', 'en'], '识别语言；中文文件用 zh，夹有的英文和单位也能识别；默认 zh-en'),
       startPage: integer('PDF 起始页，从 1 开始', { minimum: 1 }),
       endPage: integer('PDF 结束页（含该页）；单次最多 20 页', { minimum: 1 }),
       dpi: integer('扫描 PDF 页面的渲染分辨率，默认 200', { minimum: 144, maximum: 300 }),
