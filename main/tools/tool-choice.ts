@@ -36,6 +36,12 @@ function toolsFor(request: string, available: readonly string[]): string[] {
   return [...available.filter((name) => text.includes(name)), ...packs.flatMap(({ tools }) => tools)];
 }
 
+/** The tool itself and those of its packs: work that needs one goes on with its neighbours. */
+export function withNeighbours(name: string): string[] {
+  const packs = TOOL_PACKS.filter(({ tools }) => tools.some((tool) => tool === name));
+  return distinct([name, ...packs.flatMap(({ tools }) => tools)]);
+}
+
 /** The given tools as the model reads them, pack by pack. */
 export function describeByPack(names: readonly string[]): string {
   return TOOL_PACKS.map(({ title, tools }) => ({ title, listed: tools.filter((name) => names.includes(name)) }))

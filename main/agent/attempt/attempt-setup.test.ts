@@ -5,6 +5,7 @@ import type { Reply } from '../../testing/model-service.ts';
 import { planModeTools } from '../run-mode-tools.ts';
 import { openAttempt } from '../testing/test-attempt.ts';
 import { call, openEngine } from '../testing/test-engine.ts';
+import { setUpAttempt } from './attempt-setup.ts';
 import { offerTools } from './offered-tools.ts';
 import { configuredToolRounds } from './round-limit.ts';
 import { planRound } from './round-plan.ts';
@@ -64,11 +65,17 @@ describe('the offered tools', () => {
   test.each<[string, Reply]>([
     ['a refused plan', { toolCalls: [call('plan_execution', { actions: [{ tool: 'derive_terrain_from_dem' }] })] }],
     ['a call', { toolCalls: [call('derive_terrain_from_dem')] }],
-  ])('grow by a hidden tool that %s names', async (_what, first) => {
+  ])('grow by a hidden tool that %s names, and by its neighbours', async (_what, first) => {
     const { model, run } = await openEngine();
     await run('哪里容易积水', [first, '好的。']);
     const [before = [], after = []] = model.requests.map(({ toolNames }) => toolNames);
-    expect(after.filter((name) => !before.includes(name))).toEqual(['derive_terrain_from_dem']);
+    expect(after.filter((name) => !before.includes(name))).toEqual([
+      'analyze_geotiff',
+      'summarize_categorical_raster',
+      'calculate_normalized_difference_raster',
+      'summarize_raster_by_polygons',
+      'derive_terrain_from_dem',
+    ]);
   });
 
   test('grow by one that a refused text action names; the model is told the precise reason', async () => {
@@ -88,12 +95,21 @@ describe('the offered tools', () => {
     expect(after).toContain('buffer_geojson');
   });
 
+  test('are fewer for a backup whose context is too small for them', async () => {
+    const { run, provider, intent } = (await openAttempt('把地块图层叠加到高程上')).attempt;
+    async function shownCount(contextBudgetTokens: number) {
+      const backup = { provider: { ...provider, contextBudgetTokens }, apiKey: '' };
+      return (await setUpAttempt(run, backup, intent, {})).tools.shownNames.size;
+    }
+    expect([await shownCount(128_000), await shownCount(20_000)]).toEqual([31, 26]);
+  });
+
   test('hold at most eight outside tools, none in a confined run, and none with a built-in name', async () => {
     async function offer(names: string[], turn?: Partial<PreparedTurn>) {
-      const { run, intent } = (await openAttempt('处理项目', { turn })).attempt;
+      const { attempt } = await openAttempt('处理项目', { turn });
       const tools = names.map((name): AgentToolDefinition => ({ name, description: '', parameters: {} }));
       const services = { listExternalTools: async () => ({ tools, instructions: '', metadata: {} }) };
-      return (await offerTools({ ...run, services }, intent)).external.tools;
+      return (await offerTools({ ...attempt, run: { ...attempt.run, services } })).external.tools;
     }
     const nine = Array.from({ length: 9 }, (_, index) => `mcp_${index}`);
     expect(await offer(nine)).toHaveLength(8);

@@ -51,7 +51,7 @@ export async function setUpAttempt(
     autonomyMode: prepared.autonomyMode,
   });
   const visual = await prepareVisualContent(run, provider);
-  const tools = await offerTools(run, intent);
+  const tools = await offerTools({ run, provider, intent });
   const decided = { intent, cognitiveControl, executionContract, recovery, tools };
   const setup: AttemptSetup = {
     run,

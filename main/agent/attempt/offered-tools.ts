@@ -8,12 +8,14 @@ import { ProviderRequestError } from '../../providers/providers.ts';
 import { agentToolDefinitions, availableToolNames, type ExternalToolSet } from '../../tools/agent-tools.ts';
 import { toolAllowedByAutonomy } from '../../tools/approval-policy.ts';
 import { chooseExternalTools } from '../../tools/external-tool-choice.ts';
-import { chooseTools } from '../../tools/tool-choice.ts';
+import { chooseTools, withNeighbours } from '../../tools/tool-choice.ts';
 import { RETRIEVAL_TOOLS } from '../retrieval/retrieval-evidence.ts';
 import type { Run } from '../run.ts';
 import { planModeTools } from '../run-mode-tools.ts';
-import type { RoundReply } from './attempt.ts';
+import type { AttemptSetup, RoundReply } from './attempt.ts';
 import type { TurnIntent } from './turn-intent.ts';
+
+type OfferBasis = Pick<AttemptSetup, 'run' | 'provider' | 'intent'>;
 
 export interface OfferedTools {
   /** False for small talk: no tool is sent to the model. */
@@ -32,7 +34,8 @@ export function hasTaskControl(task: Task): boolean {
   return Boolean(task.goal || task.plan);
 }
 
-export async function offerTools(run: Run, intent: TurnIntent): Promise<OfferedTools> {
+export async function offerTools(basis: OfferBasis): Promise<OfferedTools> {
+  const { run, intent } = basis;
   const { prepared } = run;
   const requests = taskRequests(run);
   const supportsTools = needsTools(prepared, intent, requests);
@@ -49,7 +52,7 @@ export async function offerTools(run: Run, intent: TurnIntent): Promise<OfferedT
     supportsTools,
     availableTools: [...agentToolDefinitions.filter(({ name }) => builtInNames.has(name)), ...external.tools],
     builtInNames,
-    shownNames: new Set([...namesToShow(run, intent, builtInNames), ...external.tools.map(({ name }) => name)]),
+    shownNames: new Set([...namesToShow(basis, builtInNames), ...external.tools.map(({ name }) => name)]),
     external,
     canSearch: supportsTools && (builtInNames.has('research_search') || builtInNames.has('web_search')),
     browserResearchAvailable: ['browser_open_page', 'browser_inspect_page'].every((name) =>
@@ -59,22 +62,26 @@ export async function offerTools(run: Run, intent: TurnIntent): Promise<OfferedT
 }
 
 /** A fixed list is shown whole; from any other, what the task's requests call for. */
-export function namesToShow(run: Run, intent: TurnIntent, builtInNames: ReadonlySet<string>): string[] {
+export function namesToShow({ run, provider, intent }: OfferBasis, builtInNames: ReadonlySet<string>): string[] {
   const available = [...builtInNames];
-  const { allowedToolNames, contextBudgetTokens } = run.prepared;
+  const { allowedToolNames } = run.prepared;
   if (allowedToolNames) return available;
   const demanded = [
     ...(intent.academicPersonSubject ? ['investigate_academic_person'] : []),
     ...(hasTaskControl(run.prepared.task) ? ['inspect_task_plan', 'update_task_plan'] : []),
   ];
+  // The turn's budget is the task's own or the first provider's, and a backup may have less.
+  const contextBudgetTokens = Math.min(run.prepared.contextBudgetTokens, provider.contextBudgetTokens);
   return chooseTools({ available, demanded, requests: taskRequests(run), contextBudgetTokens });
 }
 
 /** Being shown is no permission: what a refused plan or call names has its parameters in the next round too. */
-export function showNamedTools({ availableTools, shownNames }: OfferedTools, reply: RoundReply): void {
+export function showNamedTools({ availableTools, builtInNames, shownNames }: OfferedTools, reply: RoundReply): void {
   const texts = reply.toolCalls.map((call) => (call.name === 'plan_execution' ? call.arguments : call.name));
   if (reply.textToolProtocolRejection) texts.push(reply.textToolAssistantText ?? reply.draft);
-  for (const { name } of availableTools) if (texts.some((text) => text.includes(name))) shownNames.add(name);
+  const named = availableTools.filter(({ name }) => !shownNames.has(name) && texts.some((text) => text.includes(name)));
+  for (const name of named.flatMap((tool) => withNeighbours(tool.name)))
+    if (builtInNames.has(name)) shownNames.add(name);
 }
 
 /** All that was asked for in the task, the newest first: each request with its attachments, then goal and plan. */

@@ -28,12 +28,12 @@ export async function claimSteering(
 
 /** What the user adds may need other tools than the request did, or turn small talk into work. */
 async function offerMoreTools(attempt: Attempt): Promise<void> {
-  const { run, intent, tools } = attempt;
+  const { run, tools } = attempt;
   if (tools.supportsTools) {
-    for (const name of namesToShow(run, intent, tools.builtInNames)) tools.shownNames.add(name);
+    for (const name of namesToShow(attempt, tools.builtInNames)) tools.shownNames.add(name);
     return;
   }
-  const offered = { ...attempt, tools: await offerTools(run, intent) };
+  const offered = { ...attempt, tools: await offerTools(attempt) };
   if (!offered.tools.supportsTools) return;
   Object.assign(attempt, {
     tools: offered.tools,

@@ -174,6 +174,7 @@ export const anthropicFamily = {
     cacheFields: { cache_control: { type: 'ephemeral' } },
     toolFields: (tools) => ({ tools: anthropicTools(tools), tool_choice: { type: 'auto' } }),
     systemFields: (system) => ({ system }),
+    pieceType: 'content_block_delta',
     createReader,
     readDocument: (_document, payload) => ({
       ...replyOf(recordsOf(payload.content)),

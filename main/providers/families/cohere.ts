@@ -90,6 +90,7 @@ export const cohereFamily = {
     ...singleMessageWire,
     url: ({ baseUrl }) => `${baseUrl}/v2/chat`,
     keyMode: 'bearer',
+    pieceType: 'content-delta',
     createReader,
   },
 } satisfies ProviderFamily;

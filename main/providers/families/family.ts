@@ -60,6 +60,11 @@ export interface HttpWire {
   toolFields(tools: readonly AgentToolDefinition[], actionLimit: number): JsonObject;
   /** The members of `body` that change when the system text does. */
   systemFields(system: string, body: JsonObject): JsonObject;
+  /**
+   * The `type` of the frames that hold a piece of the reply and nothing else, where the family has one. Nearly all of a
+   * stream are such frames: they are searched neither for envelopes nor for token counts.
+   */
+  pieceType?: string;
   createReader(): ReplyReader;
   /** Reads a reply that came as one JSON document. */
   readDocument(document: JsonObject, payload: JsonObject): Omit<DecodedReply, 'text'>;

@@ -133,6 +133,7 @@ export const responsesFamily = {
       parallel_tool_calls: actionLimit > 1,
     }),
     systemFields: (instructions) => ({ instructions }),
+    pieceType: 'response.output_text.delta',
     createReader,
     readDocument: (document) => replyOf(responseOutput(document)),
   },

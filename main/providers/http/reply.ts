@@ -26,13 +26,15 @@ export async function decodeStream(
   let usage: TokenUsage | undefined;
   let ending: ReplyEnding | undefined;
   await readFrames(response, signal, (frame) => {
-    const payload = providerPayload(frame);
+    const isPiece = wire.pieceType !== undefined && frame.type === wire.pieceType;
+    const payload = isPiece ? frame : providerPayload(frame);
     if (payload.type === 'error') throw streamFailure(payload);
     const delta = reader.read(frame, payload);
     if (delta) {
       text += delta;
       onDelta(delta);
     }
+    if (isPiece) return;
     usage = usageFromPayload(frame) ?? usage;
     ending = endingFromPayload(payload) ?? ending;
   });

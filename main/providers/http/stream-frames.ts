@@ -16,20 +16,19 @@ async function readLines({ body }: Pick<Response, 'body'>, signal: AbortSignal, 
   // Leaving this loop early cancels the body, which frees the connection.
   for await (const bytes of body) {
     throwIfAborted(signal);
-    const text = decoder.decode(bytes, { stream: true });
-    let start = 0;
-    for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
-      onLine(unfinished + text.slice(start, end));
+    const lines = decoder.decode(bytes, { stream: true }).split('\n');
+    const last = lines.pop() ?? '';
+    for (const line of lines) {
+      onLine(unfinished + line);
       unfinished = '';
-      start = end + 1;
     }
-    unfinished += text.slice(start);
+    unfinished += last;
   }
   throwIfAborted(signal);
   onLine(unfinished + decoder.decode());
 }
 
-/** Keep-alive frames and `[DONE]` are no JSON objects, and are passed over. */
+/** Keep-alive frames and `[DONE]` are no JSON objects, and are passed over. White space around a frame does no harm. */
 function deliver(text: string, onFrame: (frame: JsonObject) => void): void {
   const frame = text ? parseJson(text) : undefined;
   if (isRecord(frame)) onFrame(frame);
@@ -42,7 +41,7 @@ export const readSse: FrameReader = async (response, signal, onFrame) => {
       deliver(block, onFrame);
       block = '';
     } else if (line.startsWith('data:')) {
-      const piece = line.slice('data:'.length).trim();
+      const piece = line.slice('data:'.length);
       block = block ? `${block}\n${piece}` : piece;
     }
   });
@@ -50,4 +49,4 @@ export const readSse: FrameReader = async (response, signal, onFrame) => {
 };
 
 export const readJsonLines: FrameReader = (response, signal, onFrame) =>
-  readLines(response, signal, (line) => deliver(line.trim(), onFrame));
+  readLines(response, signal, (line) => deliver(line, onFrame));
