@@ -2,33 +2,34 @@
 
 import { isRecord, type JsonObject } from './values.ts';
 
+type ChangedMembers = [key: string, patch: JsonPatch][];
+
 export type JsonPatch =
   /** Without `value`, the member goes. */
   | { value?: unknown }
   /** The changed members of a record, or of a list of the given length. */
-  | { members: [key: string, patch: JsonPatch][]; length?: number };
+  | { members: ChangedMembers; length?: number };
 
-const member = (holder: object, key: string): unknown =>
-  Object.hasOwn(holder, key) ? Reflect.get(holder, key) : undefined;
-
-function changedMembers(before: object, after: object, keys: Iterable<string>): [string, JsonPatch][] {
-  const members: [string, JsonPatch][] = [];
-  for (const key of keys) {
-    const patch = diffJson(member(before, key), member(after, key));
-    if (patch) members.push([key, patch]);
-  }
-  return members;
+function compareMember(key: string | number, before: unknown, after: unknown, changed: ChangedMembers): void {
+  const patch = diffJson(before, after);
+  if (patch) changed.push([`${key}`, patch]);
 }
 
 /** Nothing when both are equal. Revisions that share their texts compare without reading them. */
 export function diffJson(before: unknown, after: unknown): JsonPatch | undefined {
   if (before === after) return undefined;
+  const members: ChangedMembers = [];
   if (Array.isArray(before) && Array.isArray(after)) {
-    const members = changedMembers(before, after, Object.keys(after));
+    for (let index = 0; index < after.length; index++) compareMember(index, before[index], after[index], members);
     return members.length > 0 || before.length !== after.length ? { members, length: after.length } : undefined;
   }
   if (!isRecord(before) || !isRecord(after)) return { value: after };
-  const members = changedMembers(before, after, new Set([...Object.keys(after), ...Object.keys(before)]));
+  for (const key of Object.keys(after)) {
+    compareMember(key, Object.hasOwn(before, key) ? before[key] : undefined, after[key], members);
+  }
+  for (const key of Object.keys(before)) {
+    if (!Object.hasOwn(after, key)) compareMember(key, before[key], undefined, members);
+  }
   return members.length > 0 ? { members } : undefined;
 }
 

@@ -6,6 +6,7 @@ import { test, vi } from 'vitest';
 import { diffJson } from '../../contracts/json-patch.ts';
 import type { AgentEvent } from '../../contracts/run.ts';
 import { writeSynced } from '../base/synced-write.ts';
+import { loadHttpClient } from '../providers/provider-network.ts';
 import { addConversation, summary } from '../store/testing/records.ts';
 import { medianMs, reportFigure } from '../testing/bench.ts';
 import { calls, openEngine, read } from './testing/test-engine.ts';
@@ -16,6 +17,8 @@ const MB = 1_000_000;
 test.each([5, 40])('ten rounds on a task of 5 MB in a store of %i MB', async (megabytes) => {
   const paths = Array.from({ length: ROUNDS }, (_, round) => `plot-${round}.md`);
   const files = Object.fromEntries(paths.map((path) => [path, '有机碳 12.5 g/kg']));
+  // As at the start of the application.
+  await loadHttpClient();
   const { store, taskId, journal, run, userDataPath } = await openEngine({ files });
   const others = await Promise.all(Array.from({ length: (megabytes - 5) * 5 }, () => store.createTask()));
   await Promise.all(others.map(({ id }) => store.updateTask(id, (task) => addConversation(task, MB / 5))));

@@ -5,6 +5,7 @@ const RECOGNISED_START_LENGTH = 12;
 
 function withoutSecret(text: string, secret: string): string {
   const start = secret.slice(0, RECOGNISED_START_LENGTH);
+  if (!text.includes(start)) return text;
   const rest = secret.slice(start.length);
   const [head = '', ...tails] = text.split(start);
   const afterQuotation = (tail: string) => {

@@ -12,6 +12,9 @@ const HURRIED_CONNECT_MS = 4_000;
 const ROUTE_MEMORY_MS = 600_000;
 const MAX_LABEL_LENGTH = 120;
 
+/** Loading it holds the event loop for some 50 ms, so the application does that before its window opens. */
+export const loadHttpClient = () => import('undici');
+
 let patientAgent: Dispatcher | undefined;
 let hurriedAgent: Dispatcher | undefined;
 
@@ -22,7 +25,7 @@ const systemFirstUntilMs = new Map<string, number>();
 const failedAfterSending = new WeakSet<object>();
 
 async function fetchThrough(route: Dispatcher, url: string, init: RequestInit): Promise<Response> {
-  const { fetch } = await import('undici');
+  const { fetch } = await loadHttpClient();
   let isSent = false;
   const dispatcher = route.compose((dispatch) => (options, handler) => {
     const start = handler.onRequestStart?.bind(handler);
@@ -42,7 +45,7 @@ async function fetchThrough(route: Dispatcher, url: string, init: RequestInit): 
 }
 
 const directFetch: HttpSender = async (url, init, hasNext) => {
-  const { Agent } = await import('undici');
+  const { Agent } = await loadHttpClient();
   patientAgent ??= new Agent(NO_TIMEOUTS);
   hurriedAgent ??= new Agent({ ...NO_TIMEOUTS, connect: { timeout: HURRIED_CONNECT_MS } });
   return fetchThrough(hasNext ? hurriedAgent : patientAgent, url, init);
@@ -52,7 +55,7 @@ const directFetch: HttpSender = async (url, init, hasNext) => {
 export const systemNetworkFetch: HttpSender = async (url, init, hasNext) => {
   const uri = await systemProxyFor(new URL(url));
   if (!uri) return directFetch(url, init, hasNext);
-  const { ProxyAgent } = await import('undici');
+  const { ProxyAgent } = await loadHttpClient();
   const agent = new ProxyAgent({ uri, ...NO_TIMEOUTS });
   try {
     return await fetchThrough(agent, url, init);

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { AppBrowser, singleInstance } from '../desktop/desktop.ts';
+import { loadHttpClient } from '../providers/provider-network.ts';
 import { AttachmentIntake } from './attachments/attachment-intake.ts';
 import { startAutomationTimer } from './automations/automations.ts';
 import { connectBrowser } from './browser/connect-browser.ts';
@@ -72,7 +73,7 @@ export async function startApplication(options: ApplicationOptions): Promise<voi
     await initializeServices(services);
     return services;
   };
-  const [services] = await Promise.all([loadServices(), browser.start()]);
+  const [services] = await Promise.all([loadServices(), browser.start(), loadHttpClient()]);
 
   const shell = assembleShell(options, services, windows);
   isQuitting = () => shell.runs.isClosed;

@@ -1,6 +1,7 @@
 // Even within its bounds a schema can take seconds to compile or to apply. So each step gets one short try on the
 // main thread, which is enough for ordinary tools, and is otherwise done again in a worker.
 
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ValidateFunction } from 'ajv';
 import { errorMessage } from '../../../contracts/errors.ts';
 import { asRecord } from '../../../contracts/values.ts';
@@ -29,25 +30,28 @@ interface CompiledSchema extends SchemaBounds {
   validator?: ValidateFunction;
 }
 
-/** Nothing when the work needs longer. */
-function tryBriefly<T>(work: () => T): T | undefined {
+/** Nothing when the work needs longer. A try has its turn of the event loop to itself, and so has what follows it. */
+async function tryBriefly<T>(work: () => T): Promise<T | undefined> {
+  await nextTurn();
   try {
     return withinTimeLimit(SHORT_TRY_MS, work);
   } catch (error) {
     // This error comes from another realm, so it is no `Error` here.
     if (asRecord(error).code === 'ERR_SCRIPT_EXECUTION_TIMEOUT') return undefined;
     throw error;
+  } finally {
+    await nextTurn();
   }
 }
 
 async function compile(schema: unknown, bounds: SchemaBounds): Promise<CompiledSchema> {
   const work = prepareCompiling(schema);
-  const validator = bounds.schemaBytes <= SMALL_SCHEMA_BYTES ? work() : tryBriefly(work);
+  const validator = bounds.schemaBytes <= SMALL_SCHEMA_BYTES ? work() : await tryBriefly(work);
   if (!validator) await withinLimits(WORKER_LIMITS, (ended) => callWorker('checkSchema', schema, ended));
   return { ...bounds, schema, validator };
 }
 
-function validateBriefly({ validator, isCostly, schemaBytes }: CompiledSchema, value: unknown) {
+async function validateBriefly({ validator, isCostly, schemaBytes }: CompiledSchema, value: unknown) {
   if (!validator) return undefined;
   const work = () => violationsOf(validator, value);
   const isSmall = !isCostly && schemaBytes * (JSON.stringify(value)?.length ?? 0) <= SMALL_SCHEMA_TIMES_VALUE_BYTES;
@@ -61,7 +65,7 @@ function validateInWorker({ schema, isCostly }: CompiledSchema, value: unknown):
 
 async function validate(compiled: CompiledSchema, value: unknown): Promise<SchemaViolation[]> {
   try {
-    return validateBriefly(compiled, value) ?? (await validateInWorker(compiled, value));
+    return (await validateBriefly(compiled, value)) ?? (await validateInWorker(compiled, value));
   } catch {
     // The time or the memory ran out, or references recursed without end.
     return [{ instancePath: '', keyword: 'limit', message: '未能在时限内完成校验' }];

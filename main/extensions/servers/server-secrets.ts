@@ -16,8 +16,16 @@ export function credentialsOf({ environment, headers, bearerTokenEnvVar }: McpSe
   return token ? [...given, token] : given;
 }
 
+/** In its place: a copy of a long answer would hold the event loop for longer than reading it did. */
+function hideInMembers(holder: object, credentials: string[]): void {
+  for (const key in holder) {
+    const value: unknown = Reflect.get(holder, key);
+    if (typeof value === 'string') Reflect.set(holder, key, withoutSecrets(value, credentials));
+    else if (typeof value === 'object' && value !== null) hideInMembers(value, credentials);
+  }
+}
+
 export function answerWithoutCredentials(answer: JsonObject, credentials: string[]): JsonObject {
-  if (credentials.length === 0) return answer;
-  const hide = (_: string, value: unknown) => (typeof value === 'string' ? withoutSecrets(value, credentials) : value);
-  return JSON.parse(JSON.stringify(answer, hide));
+  if (credentials.length > 0) hideInMembers(answer, credentials);
+  return answer;
 }

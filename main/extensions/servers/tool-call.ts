@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { markNothingDone, nothingDoneError } from '../../../contracts/errors.ts';
 import { REFUSAL_MARKS, refusals } from '../../../contracts/refusals.ts';
 import type { ToolCall, ToolResult } from '../../../contracts/tools.ts';
@@ -63,5 +64,8 @@ async function admitCall(call: ToolCall, resolve: () => ResolvedTool, context: C
 
 export async function callTool(call: ToolCall, resolve: () => ResolvedTool, context: CallContext): Promise<ToolResult> {
   const { config, connection, tool, args } = await admitCall(call, resolve, context);
-  return toolResult(config.name, tool, await connection.callTool(tool.name, args, context.signal));
+  const answer = await connection.callTool(tool.name, args, context.signal);
+  // Reading a long answer has used up this turn of the event loop.
+  await nextTurn();
+  return toolResult(config.name, tool, answer);
 }
