@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import {
   auditRetrievalFalsification,
   enforceRetrievalFalsificationBoundaries,
+  hasChallengeIntent,
   materializeChallengeQuery,
 } from './retrieval-falsification.ts';
 
@@ -28,12 +29,26 @@ test.each([
   expect(materializeChallengeQuery(query, purpose, objective)).toBe(completed);
 });
 
+test.each([
+  ['wheat nitrogen no yield response high soil organic matter', true],
+  ['cover crops water use reduces wheat yield', true],
+  ['缓释肥 与尿素 产量持平', true],
+  ['生物炭 未见增产', true],
+  ['wheat nitrogen yield response', false],
+  ['no-till soil carbon', false],
+  ['无机肥 不同用量 产量差异', false],
+  ['盐害 小麦 损失', false],
+])('%s seeks the opposite: %s', (query, expected) => {
+  expect(hasChallengeIntent(query, '盐害造成的损失')).toBe(expected);
+});
+
 test.each<[string, number | undefined, string, number]>([
   ['列出论文', undefined, '导致增产。', 0],
   ['影响', undefined, '有局限。', 1],
   ['影响', 0, '导致增产。', 0],
   ['影响', 4, '有局限。', 0],
   ['影响', 4, '导致增产。', 1],
+  ['影响', 4, '在肥沃的土壤上几乎不增产。', 0],
 ])('objective %s with %s challenge records: %s', (objective, records, text, findings) => {
   expect(auditRetrievalFalsification(text, planFor(objective), ran(records)).findings).toHaveLength(findings);
 });

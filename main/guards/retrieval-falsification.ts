@@ -27,10 +27,27 @@ export interface RetrievalFalsificationAudit {
 
 const HIGH_RISK =
   /因果|导致|影响|效应|机制|显著|优于|最佳|是否有效|风险|安全|推荐|假设|证实|证明|caus|effect|impact|mechanism|significant|better|best|risk|safety|recommend|hypothesis|prove/i;
-const CHALLENGE =
+/** An effect that stays away, as a study reports it: "几乎不增产", "作用有限", "no yield response". */
+const ABSENT_EFFECT = [
+  /(?:不(?!同)|未(?!来)|没|无(?![机人土]))[^\s,，。；]{0,4}(?:增产|[增提改][加高升善]|促进|降低|减少|显著|明显|影响|作用|效果?|[反响]应|优势|好处|差[异别]|变化|相关|优于)/,
+  /(?:影响|作用|效果|效应|优势|差[异别]|变化|反应)\s?(?:[很较甚微]?小(?![麦农区])|[微较]?弱|有限|持平)/,
+  /\b(?:no(?! till)|not|without|little|lack of|(?:did|does)n't)(?:\s+[\w-]+){0,3}\s+(?:respon|effect|increas|improv|benefit|gain|advantage|chang|differ|relat|correlat|impact|influence|better|outperform)/i,
+];
+/** A search for support has no use for a denial. "不同", "无机肥", "no-till" and "non-point" deny nothing. */
+const DENIAL = [
+  /不(?!同|仅|但|断|结球)|没|未(?!来)|无(?![机人土线籽])/,
+  /\b(?:no(?![- ]?till)|not|nor|never|without|little|lack\w*|cannot|\w+n't|non(?![- ]?point)[- ]?[a-z]{4}\w*)\b/i,
+  /\b(?:un(?:affect|chang|reliab|profitab|stab|certain|respons|suitab|success)|in(?:effect|sensitiv|signific|ferior|accura|suffic))/i,
+];
+/** The opposite of what was hoped for, or a method at its limits. Such words may as well be the subject: "低温", "盐害". */
+const SETBACK =
+  /[减降低弱负损害毒迟滞慢亏疑争患劣误偏错难限拖抑衰缺堵贵伤破污]|失(?!业)|差(?!异)|反(?![应演映硝射刍距])|加[重剧]|持平|中性|过[量高拟]|副作用|例外|外推|波动|抵触|\b(?:advers|declin|decreas|reduc|loss|low|weak|poor|worse|delay|toxic|damag|harm|detriment|neglig|neutral|skeptic|critic|critique|cost|excess|limit|drawback|disadvantage|trade-?off|side effect|over(?:fit|estimat)|under(?:perform|estimat)|plateau|short-lived|penalt|same as|equal|asynchron|uncertain|negative|risk|problem|injur|error|mismatch|zero|expensive|resist|contaminat|drop|gap|fragment)\w*/gi;
+const CHALLENGE_WORDS =
   /反证|反例|反弹|相反|不支持|无显著|未发现|零效应|负效应|失败|未复现|局限|争议|不一致|混杂|偏倚|替代解释|异质性|同名|混同|误判|歧义|身份不符|废止|失效|撤销|替代文件|修订状态|适用状态|进度滞后|未完成|执行困难|整改|counterevidence|contradict|does not support|no effect|null effect|null result|no significant|non[- ]?significant|negative effect|fail|replicat|limitation|controvers|inconsisten|confound|bias|alternative explanation|heterogeneity|namesake|homonym|disambiguat|identity mismatch|repeal|supersed/i;
-const SYNTHESIS =
+const SYNTHESIS_WORDS =
   /反证|相反|不支持|未发现|无显著|零效应|负效应|不一致|异质性|局限|争议|混杂|偏倚|替代解释|未复现|counterevidence|contradict|does not support|no effect|null result|non[- ]?significant|negative effect|inconsisten|heterogeneity|limitation|controvers|confound|bias|alternative explanation|failed to replicate/i;
+const CHALLENGE = [CHALLENGE_WORDS, ...ABSENT_EFFECT, ...DENIAL];
+const SYNTHESIS = [SYNTHESIS_WORDS, ...ABSENT_EFFECT];
 const STRONG_INFERENCE = new RegExp(
   `必然|确定会|确定是|确定性|毫无疑问|最佳|全面优于|${STRONG_CAUSE_WORDS}|prove|demonstrates? conclusively|certainly|must|best|universally superior|cause|determine`,
   'i',
@@ -77,13 +94,16 @@ export function retrievalRequiresFalsification({
   return mode === 'systematic' || HIGH_RISK.test(objective);
 }
 
-export function hasChallengeIntent(query: string, purpose: string): boolean {
-  return CHALLENGE.test(`${query}\n${purpose}`);
+/** A setback that the objective names itself is the subject, and no counter-evidence. */
+export function hasChallengeIntent(text: string, objective: string): boolean {
+  if (CHALLENGE.some((words) => words.test(text))) return true;
+  const subject = objective.toLowerCase();
+  return (text.toLowerCase().match(SETBACK) ?? []).some((setback) => !subject.includes(setback));
 }
 
 /** A search engine sees only the query, so a counter-check that stands only in the purpose is added to it. */
 export function materializeChallengeQuery(query: string, purpose: string, objective: string): string {
-  if (CHALLENGE.test(query) || !CHALLENGE.test(purpose)) return query;
+  if (hasChallengeIntent(query, objective) || !hasChallengeIntent(purpose, objective)) return query;
   const rule = CHALLENGE_SUFFIXES.find(({ readsObjective, words }) =>
     words.test(readsObjective ? `${objective} ${purpose}` : purpose),
   );
@@ -147,7 +167,7 @@ function coverageFindings(text: string, coverage: RetrievalFalsificationCoverage
   const findings: string[] = [];
   if (coverage.plannedChallengeQueries === 0) findings.push('高风险检索计划没有反证、零效应或替代解释查询');
   if (coverage.executedChallengeQueries === 0) findings.push('计划中的反证查询尚未成功执行，当前证据只有单向支持覆盖');
-  if (coverage.challengeEvidenceRecords > 0 && !SYNTHESIS.test(text))
+  if (coverage.challengeEvidenceRecords > 0 && !SYNTHESIS.some((words) => words.test(text)))
     findings.push(
       `已取得 ${coverage.challengeEvidenceRecords} 条反证/冲突方向证据，但最终答复没有综合不一致、局限或替代解释`,
     );

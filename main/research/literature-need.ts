@@ -20,11 +20,17 @@ const LITERATURE_WANTED = [
   /综述|研究进展|学术证据|相关(?:文献|论文)|(?:哪些|什么|有没有|出处.{0,4})(?:文献|论文)|\b(?:doi|pmid)\b|literature|systematic review|meta-analysis|citations?/i,
   /(?:文献|论文|文章).{0,40}(?:可靠|靠谱|可信)|有没有(?:科学|研究)?依据|能引用?的/,
   /(?:找|来|列|推荐|搜|(?<!检)查).{0,12}(?:[\d一二三四五六七八九十几两]+来?篇|[点些].{0,12}(?:文章|文献|论文))/,
-  /(?:有没有|有哪些|有无|有啥).{0,16}研究|有(?:没有)?人(?:做|研究)过|研究(?:.{0,4}(?:怎么说|咋说)|到哪|现状)/,
+  /(?:有没有|有哪些|有无|有啥).{0,16}研究|有(?:没有)?人(?:做|研究)过|(?:研究|文献|学界).{0,4}(?:怎么|咋)[说看]|研究(?:到哪|现状)/,
   /(?:最近|近期|近\S{1,3}年).{0,8}(?:研究|进展)|\bpapers?\b|\bstudies\b/i,
 ];
-const LOCAL_THING = /项目|工作区|文件|附件|本地|数据表|报告|代码|图层/;
-const INSPECTION = /检查|审查|核验|读取|比较|定位|盘点|分析/;
+/** Signs of the user's own data: whose they are, where they lie, what is to be done with them, or figures. */
+const DATA_AT_HAND = [
+  /我(?:的|们|家|这|自己)|咱|[这那上本](?:[一两几三四五]?[批些组份张块片次季]|个(?:表|试验|实验))/,
+  /数据(?!库)|项目|工作区|文件|附件|本地|报告|图层|代码|表格|[表单][里中]|记录|样[点品本]|小区|处理[间组之]|各处理|结果/,
+  /画|[作出]图|计算|算(?:算|出|一?下)|统计|拟合|回归|平均|汇总|显著|看看|看一?下|(?:对比|比较)一下/,
+  /(?<![a-z\d])\d/i,
+  /\b(?:my|our|these|data|tables?|files?|folder|project|plots?)\b/i,
+];
 const PROFESSIONAL_DOMAIN =
   /农业|土壤|植物营养|施肥|肥料|养分|有机碳|遥感|地理信息|gis|国土空间|田间试验|作物|耕地|生态|自然资源/i;
 /** Only the libraries know whether a cited work exists, also one that stands in the user's own list. */
@@ -33,8 +39,10 @@ const ASKS_IF_REAL =
 /** Answered by an official page or a dictionary, or written from what the user has. */
 const NO_MATTER_OF_RESEARCH =
   /政策|法规|通知|公告|补贴|价格|行情|天气|英文|英语|术语|翻译|(?:写|拟|起草|编|做|出|生成).{0,12}(?:报告|总结|材料|方案|简报|讲义|说明|文档|表|图|海报|幻灯片|word|ppt|excel)/i;
-/** A question of science; methods and standards are matters of practice. */
-const EVIDENCE_INTENT = /机制|机理|效应|影响|研究|\b(?:mechanism|effect|evidence|research)s?\b/i;
+/** Questions of science; methods and standards are matters of practice. */
+const ASKS_FOR_MECHANISM = /机制|机理|\bmechanisms?\b/i;
+/** An effect is as often sought in data. Who asks about the world names the subject and no more. */
+const NAMES_AN_EFFECT = /^[^,。;!?\n]*(?:效应|影响|研究|\b(?:effect|evidence|research)s?\b)[^,。;!?\n]*[。!?\s]*$/i;
 
 /** Look like the user's files, but are none: an address, and the file in which the result is to be saved. */
 const WEB_ADDRESS = /https?:\/\/[!-~]+/gi;
@@ -57,7 +65,7 @@ const SOURCES = '(?:文献|论文|参考资料|引文|引用|研究进展|学术
 const OWN_TEXT = '这篇|这段|这份|该|本文|我的|附件|[。;!?\n]';
 const REQUEST_FOR_SOURCES = [
   new RegExp(
-    `(?:检索|搜索|查找|查阅|查询|查一?下|查查|寻找|找(?!出)|搜集|收集|推荐|补充|补上|添加|加上|附上|配上|引用|结合|对照)(?:(?!${OWN_TEXT}).){0,30}${SOURCES}`,
+    `(?:检索|搜索|查找|查阅|查询|(?<!检)查(?:一?下|查|[几两点些])|寻找|找(?!出)|搜集|收集|推荐|补充|补上|添加|加上|附上|配上|引用|结合|对照)(?:(?!${OWN_TEXT}).){0,30}${SOURCES}`,
     'i',
   ),
   /文献(?:检索|支撑|支持|依据)|(?:与|和|同)(?:已有|已发表的?|相关|前人)?(?:文献|研究)[^。;!?\n]{0,8}(?:对比|比较)/,
@@ -88,12 +96,26 @@ function asksForSources(request: string): boolean {
   return REQUEST_FOR_SOURCES.some((pattern) => pattern.test(wishes));
 }
 
-export function shouldRetrieveResearch(prompt: string, hasAttachments = false): boolean {
+function concernsDataAtHand(request: string): boolean {
+  return DATA_AT_HAND.some((sign) => sign.test(request));
+}
+
+/** The earlier requests of the task, and the names of its attachments, tell whose effects a short follow-up is about. */
+export function shouldRetrieveResearch(
+  prompt: string,
+  hasAttachments = false,
+  earlierRequests: string[] = [],
+): boolean {
   const request = statedRequest(prompt);
   if (QUESTION_ABOUT_ABILITY.test(request) || isSmallTalk(request)) return false;
   if (ASKS_IF_REAL.test(request)) return true;
   if (hasAttachments || concernsWorkAtHand(request)) return asksForSources(request);
   if (LITERATURE_WANTED.some((wish) => wish.test(request)) || asksForSources(request)) return true;
-  if (LOCAL_THING.test(request) && INSPECTION.test(request)) return false;
-  return PROFESSIONAL_DOMAIN.test(request) && EVIDENCE_INTENT.test(request) && !NO_MATTER_OF_RESEARCH.test(request);
+  if (!PROFESSIONAL_DOMAIN.test(request) || NO_MATTER_OF_RESEARCH.test(request)) return false;
+  if (concernsDataAtHand(request)) return false;
+  if (ASKS_FOR_MECHANISM.test(request)) return true;
+  const followsDataWork = earlierRequests
+    .map(statedRequest)
+    .some((earlier) => concernsWorkAtHand(earlier) || concernsDataAtHand(earlier));
+  return NAMES_AN_EFFECT.test(request) && !followsDataWork;
 }

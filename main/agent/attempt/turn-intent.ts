@@ -29,20 +29,33 @@ export interface TurnIntent {
 
 export function readTurnIntent(prepared: PreparedTurn): TurnIntent {
   const { prompt } = prepared;
-  const sentTexts = prepared.history.filter(({ role }) => role === 'user').map(({ content }) => content);
-  // The last is this prompt, with what the host has appended: skills and attachments speak of files by themselves.
-  const earlierRequests = sentTexts.slice(0, -1);
+  const sentTexts = requestsAsSent(prepared);
   const userTexts = [...sentTexts, prompt];
   const userTaskContext = userTexts.join('\n');
   const academicPersonSubject = personSubject(prompt, userTexts);
   return {
     userTaskContext,
-    researchRequired: shouldRetrieveResearch(prompt, prepared.attachments.length > 0),
-    webRequired: academicPersonSubject !== '' || shouldRetrieveWeb(prompt, earlierRequests),
+    researchRequired: demandsLiterature(prepared),
+    webRequired: academicPersonSubject !== '' || shouldRetrieveWeb(prompt, earlierRequests(prepared)),
     asksForCurrentDocument: asksForCurrentDocument(userTaskContext),
     academicPersonSubject,
     requestedTarget: promptTargetCount(prompt),
   };
+}
+
+function requestsAsSent({ history }: PreparedTurn): string[] {
+  return history.filter(({ role }) => role === 'user').map(({ content }) => content);
+}
+
+/** The last is this prompt, with what the host has appended: skills and attachments speak of files by themselves. */
+function earlierRequests(prepared: PreparedTurn): string[] {
+  return requestsAsSent(prepared).slice(0, -1);
+}
+
+export function demandsLiterature(prepared: PreparedTurn): boolean {
+  const { prompt, attachments, authorizedAttachments } = prepared;
+  const attachedBefore = authorizedAttachments.map(({ name }) => name);
+  return shouldRetrieveResearch(prompt, attachments.length > 0, [...earlierRequests(prepared), ...attachedBefore]);
 }
 
 function personSubject(prompt: string, userTexts: string[]): string {

@@ -37,6 +37,17 @@ test('a search runs a planned query, and reads enough pages for an official docu
   expect(JSON.parse(open.arguments)).toEqual({ query: '耕地保护 政策', fetchPages: 3 });
 });
 
+test('planning completes a counter-query, and the words of the model still find it', async () => {
+  const { attempt } = await openAttempt('生物炭能增产吗，找几篇文献');
+  const completed = { query: 'biochar loam null effect limitations', stance: 'challenge', purpose: '不增产的情形' };
+  const queries = [{ query: 'biochar yield', stance: 'neutral', purpose: '增产' }, completed];
+  const output = { objective: '生物炭的效果', queries: queries.map((query) => ({ ...query, channel: 'research' })) };
+  adoptDeclaredPlan(attempt, 'plan_retrieval', JSON.stringify(output));
+  const search = callOf(attempt, 'research_search', { query: 'biochar loam' });
+  await requirePlannedQuery(attempt, search);
+  expect(search.args.query).toBe(completed.query);
+});
+
 test('a large plan goes into one complete batch, while that tool can be used', async () => {
   const { attempt } = await openAttempt('检索文献', { tools: { builtInNames: new Set(['research_search_batch']) } });
   plan(attempt, 'research', THREE);

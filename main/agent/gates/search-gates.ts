@@ -64,6 +64,16 @@ function redirectToBatch({ intent, tools, recovery }: Attempt, plan: RetrievalPl
   }
 }
 
+/** Planning adds words to a counter-search that lacks them. A model that repeats its own wording has omitted nothing. */
+function asPlanned({ queries, objective }: RetrievalPlan, supplied: string): string {
+  if (queries.some(({ query }) => query === supplied)) return supplied;
+  const completed = queries.find(
+    ({ query, stance, purpose }) =>
+      stance === 'challenge' && query === materializeChallengeQuery(supplied, purpose, objective),
+  );
+  return completed?.query ?? supplied;
+}
+
 function resolveQuery({ intent, retrievalEvidence: evidence }: Attempt, plan: RetrievalPlan, call: Call): string {
   const channel = call.name === 'research_search' ? 'research' : 'web';
   const tool = channel === 'research' ? 'research_search' : 'web_search';
@@ -72,22 +82,13 @@ function resolveQuery({ intent, retrievalEvidence: evidence }: Attempt, plan: Re
     ? resolvePlannedRetrievalQuery(
         plan,
         tool,
-        requested,
+        asPlanned(plan, requested),
         intent.academicPersonSubject,
         evidence.evidenceDerivedQueryAnchors,
       )
     : nextUnrunPlannedQuery(plan, tool, evidence.successfulQueryKeys);
   if (!planned) throw new Error(refusals.queryNotPlanned(requested, channel, plannedQueries(plan, channel, 'either')));
   return planned;
-}
-
-/** Planning adds words to a counter-search that lacks them. A model that repeats its own wording has omitted nothing. */
-function asPlanned({ queries, objective }: RetrievalPlan, supplied: string): string {
-  const completed = queries.find(
-    ({ query, stance, purpose }) =>
-      stance === 'challenge' && query !== supplied && query === materializeChallengeQuery(supplied, purpose, objective),
-  );
-  return completed?.query ?? supplied;
 }
 
 export function requirePlannedBatch({ retrievalPlan: plan, intent, retrievalEvidence }: Attempt, call: Call): void {

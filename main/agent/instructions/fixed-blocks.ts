@@ -67,6 +67,7 @@ export const SINGLE_DOCUMENT_BLOCK = [
 
 export const RETRIEVAL_CONTROL_RULES = [
   '认知控制要求：调用 research_search、research_search_batch 或 web_search 之前必须先调用 plan_retrieval，固定完整对话中的真实对象、已消解的指代、检索式、证据立场、去重规则和完成标准。',
+  '既要读取项目文件或附件又要检索时，先调用 plan_retrieval，再开始读取；读取之后才定检索计划，每次检索都要用户批准。',
   '计划含 3 条及以上 research 查询、目标数量超过 30，或属于系统检索、批量检索时，必须用一次 research_search_batch 提交全部 research 查询，由宿主并行调度、轮换学科与中外文来源、共享核验预算并熔断连续失败的来源；不得逐条调用 research_search。',
   '单条普通查询必须来自计划并使用匹配的通道；人物调查可以在保留同一姓名锚点的前提下，追加已发现的机构、合作者或精确题名。',
   '系统检索以及因果、效应、机制、比较、风险和推荐类问题，必须规划并成功执行 challenge 查询，主动寻找反证、零效应、复现失败、适用限制或替代解释；多条支持性查询或多个智能体意见一致，都不算自我纠错。',

@@ -8,7 +8,7 @@ import {
   type TaskModelRequirements,
   taskModelRequirementLabel,
 } from '../../providers/model-router.ts';
-import { shouldRetrieveResearch } from '../../research/turn-decisions.ts';
+import { demandsLiterature } from '../attempt/turn-intent.ts';
 import { type Run, updateActivity } from '../run.ts';
 
 const MAX_NAMED_BACKUPS = 3;
@@ -28,7 +28,7 @@ export function routeTurn({ store, prepared }: Run): ProviderRoute {
   const { providerId, prompt, history, attachments } = prepared;
   const own = store.providerRuntime(providerId);
   const settings = store.publicSettings();
-  const researchRequired = shouldRetrieveResearch(prompt, attachments.length > 0);
+  const researchRequired = demandsLiterature(prepared);
   const requirements = deriveTaskModelRequirements({ prompt, history, attachments, researchRequired });
 
   const usable = store.providerCandidates(providerId);

@@ -21,7 +21,7 @@ const POLICY_CHALLENGE_PURPOSE = '核查文件是否废止或被替代';
 type PlanAim = Pick<RetrievalPlan, 'objective' | 'mode'>;
 
 function challengeQuery({ query, channel, purpose }: RetrievalPlanQuery, aim: PlanAim, position: number): string {
-  const seeksCounterEvidence = hasChallengeIntent(query, purpose);
+  const seeksCounterEvidence = hasChallengeIntent(`${query}\n${purpose}`, aim.objective);
   const checksPolicy = aim.mode === 'fact-check' && channel === 'web' && POLICY_SUBJECT.test(aim.objective);
   if (!seeksCounterEvidence && !checksPolicy) {
     throw new Error(`第 ${position} 条反向核验检索词缺少可核查的反例、失效状态或执行局限，请调整检索词。`);
