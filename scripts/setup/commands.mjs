@@ -5,8 +5,14 @@ import { fileURLToPath } from 'node:url';
 // Without `import.meta.dirname`: a Node that is too old has to come as far as the sentence that says so.
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..', '..');
 
-// On Windows npm is a batch file, which only a shell starts.
-const needsShell = (/** @type {string} */ program) => process.platform === 'win32' && program === 'npm';
+/**
+ * On Windows npm is a batch file, which only the command interpreter starts.
+ * @param {string} program
+ * @param {string[]} args
+ * @returns {[program: string, args: string[]]}
+ */
+const startable = (program, args) =>
+  process.platform === 'win32' && program === 'npm' ? ['cmd.exe', ['/d', '/c', program, ...args]] : [program, args];
 
 /**
  * Runs a program in the project's folder with its output shown.
@@ -15,7 +21,7 @@ const needsShell = (/** @type {string} */ program) => process.platform === 'win3
  * @returns {boolean} whether it succeeded
  */
 export function run(program, args) {
-  return spawnSync(program, args, { cwd: root, stdio: 'inherit', shell: needsShell(program) }).status === 0;
+  return spawnSync(...startable(program, args), { cwd: root, stdio: 'inherit' }).status === 0;
 }
 
 /**
@@ -26,13 +32,12 @@ export function run(program, args) {
  * @returns {string | undefined} what it complained of when it failed
  */
 export function installQuietly(program, args, env) {
-  const { status, stderr, error } = spawnSync(program, args, {
+  const { status, stderr, error } = spawnSync(...startable(program, args), {
     cwd: root,
     stdio: ['ignore', 'ignore', 'pipe'],
     encoding: 'utf8',
     maxBuffer: Infinity,
     env: { ...process.env, ...env },
-    shell: needsShell(program),
   });
   return status === 0 ? undefined : stderr.trim() || String(error ?? `${program} 意外中止。`);
 }

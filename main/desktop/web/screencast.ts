@@ -42,6 +42,11 @@ export class Screencast {
     };
   }
 
+  /** To be called for every new document: the frames of one that arrives shortly after a start can be lost. */
+  renew(): void {
+    if (this.isRunning) this.restart();
+  }
+
   /** A still page sends a frame only at a start. */
   private restart(retryMs = FIRST_RETRY_MS): void {
     clearTimeout(this.retry);

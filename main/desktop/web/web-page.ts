@@ -67,6 +67,7 @@ export class WebPage {
       onDocument: () => {
         void this.watchTitle();
         void this.copies.watch();
+        this.screencast.renew();
       },
       onErrorPage: () => void this.reportErrorPage(),
     });
