@@ -15,6 +15,7 @@ export default defineConfig({
           name: 'page',
           include: ['renderer/**/*.test.{ts,tsx}'],
           environment: 'jsdom',
+          setupFiles: 'renderer/testing/page-setup.ts',
           // Newer versions of Node have a storage of their own, which would hide the test window's.
           execArgv: 'localStorage' in globalThis ? ['--no-experimental-webstorage'] : [],
         },

@@ -119,6 +119,7 @@ test('a run writes two files: one is kept and read, the other taken back', async
 });
 
 test('files are previewed, found by their content and opened again with their tab', async () => {
+  const longName = `黄淮海平原${'冬小麦品种比较试验'.repeat(6)}_田间布置.csv`;
   const feature = { type: 'Feature', properties: { 处理: 'N1' }, geometry: { type: 'Point', coordinates: [116, 35] } };
   const app = await launchApp({
     files: {
@@ -129,6 +130,7 @@ test('files are previewed, found by their content and opened again with their ta
       '资料/小区.geojson': JSON.stringify({ type: 'FeatureCollection', features: [feature, feature] }),
       '资料/高程.tif': new Uint8Array([73, 73, 42, 0, 0, 0, 0, 0]),
       '笔记.txt': '第一行\n砂姜黑土的容重\n',
+      [longName]: '地块,产量\n',
     },
   });
   const { page } = app;
@@ -137,6 +139,8 @@ test('files are previewed, found by their content and opened again with their ta
   await chooseFromTabMenu(page, '打开文件');
   const files = shownPanel(page);
   const preview = files.getByRole('region', { name: '文件预览' });
+  const cutName = files.locator('.file-name', { hasText: longName });
+  await expect.poll(() => cutName.getAttribute('data-shown')).toMatch(/^黄淮.*….*_田间布置\.csv$/);
   await files.getByRole('button', { name: /^资料/ }).click();
   await files.getByRole('button', { name: /^trial\.docx/ }).waitFor();
   const open = async (name: string) => {

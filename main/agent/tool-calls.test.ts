@@ -41,6 +41,23 @@ describe('tool rounds', () => {
     },
   );
 
+  test('a deliverable that a later turn patches is the result of that turn', async () => {
+    const { run } = await openEngine();
+    const first = await run('生成图 a.svg', [
+      calls(planActions('a.svg'), write('a.svg', '<svg>小字</svg>')),
+      '已生成。',
+    ]);
+    const before = first.task.artifacts.map(({ id, runId }) => ({ id, runId }));
+    const expectedSha256 = first.task.changes[0]?.afterSha256;
+    const patch = call('apply_workspace_patch', {
+      operations: [{ type: 'update', path: 'a.svg', expectedSha256, edits: [{ oldText: '小', newText: '大' }] }],
+    });
+    const plan = planActions(['apply_workspace_patch', { kind: 'change-path', target: 'a.svg' }]);
+    const second = await run('把 a.svg 的字改大一点', [calls(plan, patch), '已改大。']);
+    expect(before).toEqual([{ id: expect.any(String), runId: first.runId }]);
+    expect(second.task.artifacts).toMatchObject([{ id: before[0]?.id, path: 'a.svg', runId: second.runId }]);
+  });
+
   test('steering between two calls cancels the second and follows its result', async () => {
     const { run, steer, model, toolResults } = await openEngine({ files });
     const { task, labels } = await run('读取 a.md', [calls(read('a.md'), write('b.md', '乙')), '好的。'], {

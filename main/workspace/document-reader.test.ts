@@ -82,6 +82,57 @@ describe('DOCX', () => {
     expect(text.trim().split('\n\n')).toEqual(['# 1', '2', '### a3', 'a4', '###### Heading9']);
   });
 
+  test('an item of a list keeps the mark that Word draws before it', async () => {
+    const outline = (id: string, ...levels: [format: string, pattern: string][]) => {
+      const rules = levels.map(
+        ([format, pattern], level) =>
+          `<w:lvl w:ilvl="${level}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${pattern}"/></w:lvl>`,
+      );
+      return `<w:abstractNum w:abstractNumId="${id}">${rules.join('')}</w:abstractNum>`;
+    };
+    const list = (id: string, outlineId: string, override = '') =>
+      `<w:num w:numId="${id}"><w:abstractNumId w:val="${outlineId}"/>${override}</w:num>`;
+    const restart = '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride>';
+    const numbering = [
+      outline('0', ['decimal', '%1.'], ['decimal', '%1.%2'], ['lowerLetter', '%3)']),
+      outline('1', ['bullet', '●']),
+      outline('2', ['chineseCountingThousand', '%1、']),
+      list('1', '0'),
+      list('2', '0'),
+      list('3', '0', restart),
+      list('4', '1'),
+      list('5', '2', restart.replace('startOverride w:val="1"', 'startOverride w:val="20"')),
+    ];
+    const items = ['1 0', '1 1', '1 2', '1 1', '1 0', '1 1', '2 0', '3 0', '3 0', '4 0', '5 0', '5 0', '0 0', '9 0'];
+    const body = items.map((place) => {
+      const [listId, level] = place.split(' ');
+      const properties = `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${listId}"/></w:numPr>`;
+      return `<w:p><w:pPr>${properties}</w:pPr><w:r><w:t>项</w:t></w:r></w:p>`;
+    });
+    const parts = {
+      'word/document.xml': body.join(''),
+      'word/numbering.xml': `<w:numbering>${numbering.join('')}</w:numbering>`,
+    };
+    const { text } = await readBytes('a.docx', await zipOf(parts));
+    const marks = [
+      '1. ',
+      '1.1 ',
+      'a) ',
+      '1.2 ',
+      '2. ',
+      '2.1 ',
+      '3. ',
+      '1. ',
+      '2. ',
+      '- ',
+      '二十、 ',
+      '二十一、 ',
+      '',
+      '- ',
+    ];
+    expect(text.trim().split('\n\n')).toEqual(marks.map((mark) => `${mark}项`));
+  });
+
   test('characters of the Symbol font are read', async () => {
     const symbol = (place: string, font = 'Symbol') => `<w:sym w:font="${font}" w:char="${place}"/>`;
     const others = ['F0B4', 'F0BB', '0044', 'F05A', 'F07E', 'F0FF'].map((place) => symbol(place)).join('');

@@ -8,6 +8,7 @@ export * from './class-names.ts';
 export * from './context-entries.ts';
 export * from './Dialog.tsx';
 export * from './EmptyState.tsx';
+export * from './FileName.tsx';
 export * from './FloatingSurface.tsx';
 export * from './focus.ts';
 export * from './icons.tsx';

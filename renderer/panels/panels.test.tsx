@@ -83,13 +83,6 @@ test('the end of a run shows the open file anew, unless it was left', async () =
     truncated: false,
   }));
   const { shell, task } = await show(() => <CurrentFiles />, { ...demoWorkspace, readWorkspaceFile });
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      disconnect() {}
-    },
-  );
   const endRun = (activeRunId?: string) => act(async () => shell.applyTaskUpdate({ ...task(), activeRunId }));
   await press(/^研究提纲/);
   const shown = await screen.findByText('旧稿');

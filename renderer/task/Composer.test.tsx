@@ -11,13 +11,6 @@ import { createFollowUp } from './composer/optimistic-task.ts';
 import { smartnessChoice } from './composer/preferences.ts';
 
 beforeEach(() => {
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      disconnect() {}
-    },
-  );
   Element.prototype.scrollIntoView = () => {};
 });
 afterEach(() => {

@@ -6,6 +6,7 @@ import {
   attachmentKindLabels,
   classNames,
   FileKindIcon,
+  FileName,
   IconButton,
   listedArtifacts,
   TextButton,
@@ -131,7 +132,7 @@ function Entry(props: { name: string; note?: string; children: ReactNode; onClic
     <button type="button" className={classNames('row', note && 'tall')} title={name} onClick={onClick}>
       {children}
       <span className="label">
-        {name}
+        <FileName name={name} />
         {note && <small>{note}</small>}
       </span>
     </button>

@@ -48,6 +48,7 @@ function readParameters(args: JsonObject) {
 /** The buffers of one layer, gathered feature by feature. */
 class BufferedLayer {
   readonly features: Feature[] = [];
+  readonly areas: { index: number; id?: string; areaSquareMetres: number }[] = [];
   readonly skipped: { index: number; id?: string; reason: string }[] = [];
   private readonly polygons: Polygonal[] = [];
   coordinateCount = 0;
@@ -68,7 +69,7 @@ class BufferedLayer {
       );
       const { positions, unusable } = countPositions(geometry);
       if (unusable > 0) throw new Error(`第 ${index + 1} 个缓冲结果包含非有限坐标。`);
-      if (positions > 0) this.append(feature, index, geometry, positions);
+      if (positions > 0) this.append(feature, { index, id }, geometry, positions);
       else this.skipped.push({ index, id, reason: '负缓冲后几何为空。' });
     } catch (error) {
       const reason = skipReason(error, this.parameters.invalidGeometryPolicy, featureName(index, id));
@@ -103,7 +104,7 @@ class BufferedLayer {
     }
   }
 
-  private append(feature: Feature, index: number, geometry: Polygonal, positions: number): void {
+  private append(feature: Feature, source: { index: number; id?: string }, geometry: Polygonal, positions: number) {
     this.coordinateCount += positions;
     if (this.coordinateCount > MAX_COORDINATES) {
       throw new Error(`缓冲结果坐标节点超过 ${grouped(MAX_COORDINATES)}；请降低圆弧分段数或分块处理。`);
@@ -111,7 +112,9 @@ class BufferedLayer {
     const area = planarPolygonArea(geometry);
     this.area += area;
     this.polygons.push(geometry);
-    const added = { _vesk_source_index: index, _vesk_buffer_m: this.parameters.distanceMetres, _vesk_area_m2: area };
+    this.areas.push({ ...source, areaSquareMetres: area });
+    const { distanceMetres } = this.parameters;
+    const added = { _vesk_source_index: source.index, _vesk_buffer_m: distanceMetres, _vesk_area_m2: area };
     this.features.push(withAddedProperties({ ...withoutBbox(feature), geometry }, added));
   }
 }
@@ -181,5 +184,6 @@ export async function bufferGeoJson(root: string, args: JsonObject, signal?: Sto
         : '输出保留各要素独立缓冲，重叠区域未自动融合：areaHectares 是各缓冲面积之和，coveredAreaHectares 是重叠部分只计一次的总覆盖面积。',
     ],
   };
-  return writeWithSummary(root, [{ path: outputPath, kind: 'map', content: map }], summaryPath, summary, signal);
+  const outputs = [{ path: outputPath, kind: 'map' as const, content: map }];
+  return { ...(await writeWithSummary(root, outputs, summaryPath, summary, signal)), buffers: buffered.areas };
 }

@@ -57,9 +57,21 @@ function duplicateIdsOf(features: Feature[], idField: string | undefined): strin
   return duplicates;
 }
 
-function inspectGeometries(features: Feature[], mode: MetricMode, engine: GeometryEngine, signal?: StopSignal) {
+interface ValidFeature {
+  index: number;
+  id?: string;
+  geometry: Geometry;
+}
+
+function inspectGeometries(
+  features: Feature[],
+  idField: string | undefined,
+  mode: MetricMode,
+  engine: GeometryEngine,
+  signal?: StopSignal,
+) {
   const types = new Map<string, number>();
-  const valid: Geometry[] = [];
+  const valid: ValidFeature[] = [];
   const nullIndexes: number[] = [];
   const invalidIndexes: number[] = [];
   let coordinateCount = 0;
@@ -79,23 +91,42 @@ function inspectGeometries(features: Feature[], mode: MetricMode, engine: Geomet
     if (coordinateCount > MAX_COORDINATES) {
       throw new Error(`GeoJSON 坐标节点超过 ${MAX_COORDINATES}，请先分层或分块处理。`);
     }
-    if (unusable === 0 && engine.isValid(geometry)) valid.push(geometry);
+    if (unusable === 0 && engine.isValid(geometry))
+      valid.push({ index, id: featureIdentifier(feature, idField), geometry });
     else invalidIndexes.push(index);
   }
   return { types, valid, nullIndexes, invalidIndexes, coordinateCount, invalidCoordinateCount };
 }
 
-function measureGeometries(geometries: Geometry[], mode: MetricMode) {
+interface Measure {
+  index: number;
+  id?: string;
+  areaSquareMetres?: number;
+  lengthMetres?: number;
+}
+
+/** The area of each polygon and the length of each line. */
+function measureFeatures(features: ValidFeature[], mode: MetricMode): Measure[] {
+  if (mode === 'disabled-web-mercator') return [];
+  const { area, length } = MEASURES[mode];
+  return features.flatMap(({ geometry, ...source }): Measure[] => {
+    if (geometry.type === 'Polygon' || geometry.type === 'MultiPolygon') {
+      return [{ ...source, areaSquareMetres: area(geometry) }];
+    }
+    const isLine = geometry.type === 'LineString' || geometry.type === 'MultiLineString';
+    return isLine ? [{ ...source, lengthMetres: length(geometry) }] : [];
+  });
+}
+
+function metricsOf(measures: Measure[], mode: MetricMode) {
   if (mode === 'disabled-web-mercator') return { mode, includedFeatures: 0 };
-  const polygons = geometries.filter((geometry) => geometry.type === 'Polygon' || geometry.type === 'MultiPolygon');
-  const lines = geometries.filter((geometry) => geometry.type === 'LineString' || geometry.type === 'MultiLineString');
-  const area = polygons.reduce((sum, polygon) => sum + MEASURES[mode].area(polygon), 0);
+  const area = measures.reduce((sum, { areaSquareMetres = 0 }) => sum + areaSquareMetres, 0);
   return {
     mode,
-    includedFeatures: polygons.length + lines.length,
+    includedFeatures: measures.length,
     polygonAreaSquareMetres: area,
     polygonAreaHectares: hectares(area),
-    lineLengthMetres: lines.reduce((sum, line) => sum + MEASURES[mode].length(line), 0),
+    lineLengthMetres: measures.reduce((sum, { lengthMetres = 0 }) => sum + lengthMetres, 0),
   };
 }
 
@@ -108,9 +139,11 @@ export async function analyzeGeoJson(root: string, args: JsonObject, signal?: St
   const mode = metricMode(space);
   requireFittingSpace([layer], space);
 
-  const found = await withGeometryEngine((engine) => inspectGeometries(layer.features, mode, engine, signal));
+  const idField = optionalText(args.idField);
+  const found = await withGeometryEngine((engine) => inspectGeometries(layer.features, idField, mode, engine, signal));
+  const measures = measureFeatures(found.valid, mode);
   const { nullIndexes, invalidIndexes } = found;
-  const duplicateIds = duplicateIdsOf(layer.features, optionalText(args.idField));
+  const duplicateIds = duplicateIdsOf(layer.features, idField);
   const report = {
     ...reportHead('GIS audit'),
     source: { ...layerSource(layer), crs: space.sourceCrs, coordinateUnit: space.coordinateUnit },
@@ -121,9 +154,9 @@ export async function analyzeGeoJson(root: string, args: JsonObject, signal?: St
     nullGeometryIndexes: nullIndexes.slice(0, MAX_LISTED_INDEXES),
     invalidFeatureIndexes: invalidIndexes.slice(0, MAX_LISTED_INDEXES),
     duplicateIds,
-    bbox: found.valid.map(geometryBbox).reduce<Bbox | undefined>(mergeBbox, undefined),
+    bbox: found.valid.map(({ geometry }) => geometryBbox(geometry)).reduce<Bbox | undefined>(mergeBbox, undefined),
     propertySchema: propertySchemaOf(layer.features),
-    metrics: measureGeometries(found.valid, mode),
+    metrics: metricsOf(measures, mode),
     warnings: warningsOf(
       mode === 'disabled-web-mercator' &&
         'EPSG:3857/Web Mercator 仅适合显示，本报告未计算面积或长度；请先重投影到当地等积或合适投影坐标系。',
@@ -140,5 +173,5 @@ export async function analyzeGeoJson(root: string, args: JsonObject, signal?: St
       '未自动猜测缺失 CRS，也未将 EPSG:3857 面积用于农业或国土决策。',
     ],
   };
-  return writeReport(root, outputPath, report, signal);
+  return { ...(await writeReport(root, outputPath, report, signal)), measures };
 }

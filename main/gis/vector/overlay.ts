@@ -1,4 +1,4 @@
-import { asText, isOneOf, type JsonObject } from '../../../contracts/values.ts';
+import { asRecord, asText, isOneOf, type JsonObject } from '../../../contracts/values.ts';
 import { listWithin, nonBlankText } from '../frame/arguments.ts';
 import { hectares, requireProjectedMetres } from '../frame/crs.ts';
 import { grouped, MAX_OVERLAY_FEATURES_PER_LAYER, MAX_OVERLAY_PAIR_TESTS } from '../frame/limits.ts';
@@ -8,7 +8,7 @@ import { reportHead, sha256Of, warningsOf } from '../frame/report.ts';
 import type { StopSignal } from '../frame/stop-signal.ts';
 import { requireFittingSpace } from './contradicted-crs.ts';
 import { withGeometryEngine } from './geometry-engine.ts';
-import { assertGeoJsonSourceUnchanged, layerSource, type ParsedGeoJson, parseGeoJson } from './layer.ts';
+import { assertGeoJsonSourceUnchanged, type Feature, layerSource, type ParsedGeoJson, parseGeoJson } from './layer.ts';
 import { mapText } from './map-text.ts';
 import { type OverlaySide, type PreparedPolygon, prepare } from './overlay-layer.ts';
 import { OverlayPieces } from './overlay-pieces.ts';
@@ -79,6 +79,17 @@ function sideReport({ layer }: OverlaySide, polygons: PreparedPolygon[]) {
   };
 }
 
+/** What a piece is and how large, without the properties that it carries on. */
+function pieceReport({ properties }: Feature) {
+  const added = asRecord(properties);
+  return {
+    subjectId: added._vesk_subject_id,
+    overlayId: added._vesk_overlay_id,
+    areaSquareMetres: added._vesk_area_m2,
+    subjectShare: added._vesk_subject_share ?? added._vesk_remaining_share,
+  };
+}
+
 export async function overlayGeoJsonPolygons(root: string, args: JsonObject, signal?: StopSignal) {
   const { outputPath, summaryPath, space, operation, policy, subject, overlay } = await readRequest(root, args);
   const possiblePairTests = countPairTests(subject.layer, overlay.layer);
@@ -131,5 +142,7 @@ export async function overlayGeoJsonPolygons(root: string, args: JsonObject, sig
       '几何叠加描述空间关系，不自动构成土地权属、用途管制、生态红线、污染责任或施肥禁限区结论。',
     ],
   };
-  return writeWithSummary(root, [{ path: outputPath, kind: 'map', content: map }], summaryPath, summary, signal);
+  const outputs = [{ path: outputPath, kind: 'map' as const, content: map }];
+  const written = await writeWithSummary(root, outputs, summaryPath, summary, signal);
+  return { ...written, pieces: features.map(pieceReport) };
 }

@@ -4,6 +4,7 @@ import { markdownTable } from '../markdown-table.ts';
 import { coreTitle, countParts, MAX_SIDE_PART_BYTES, type OfficeZip, partNames, zipText } from './office-package.ts';
 import type { OutputBuilder, Reading } from './reading.ts';
 import { type HeadingLevels, headingLevels } from './word-headings.ts';
+import { type ListMarks, listMarks } from './word-lists.ts';
 import { visibleWordText, wordParagraphs, wordTable } from './word-text.ts';
 import { attributesOf, countElements, elements, firstElement, withoutElements, xmlAttribute } from './xml-scan.ts';
 
@@ -32,7 +33,8 @@ export async function readDocx(zip: OfficeZip, reading: Reading): Promise<Docume
   const range = paragraphRange(options);
 
   const headingLevel = headingLevels((await zipText(zip, 'word/styles.xml', MAX_SIDE_PART_BYTES)) ?? '');
-  const body = writeBody(firstElement(xml, 'w:body')?.content ?? xml, range, headingLevel, output);
+  const listMark = listMarks((await zipText(zip, 'word/numbering.xml', MAX_SIDE_PART_BYTES)) ?? '');
+  const body = writeBody(firstElement(xml, 'w:body')?.content ?? xml, range, { headingLevel, listMark }, output);
   const count = body.paragraphs;
   if (range.start > Math.max(1, count)) throw new Error(`DOCX 起始段落 ${range.start} 超过文档总段落数 ${count}。`);
   const comments = await writeSideParts(zip, output);
@@ -98,7 +100,7 @@ interface BodyCounts {
 function writeBody(
   xml: string,
   { start, end }: ItemRange,
-  headingLevel: HeadingLevels,
+  { headingLevel, listMark }: { headingLevel: HeadingLevels; listMark: ListMarks },
   output: OutputBuilder,
 ): BodyCounts {
   const counts: BodyCounts = { paragraphs: 0, headings: 0, tables: 0, tableRows: 0 };
@@ -113,14 +115,14 @@ function writeBody(
       continue;
     }
     for (const paragraph of wordParagraphs(xml.slice(element.start, element.end))) {
+      const itemMark = paragraph.list ? listMark(paragraph.list) : '';
       if (!paragraph.text) continue;
       const level = headingLevel(paragraph.style);
       counts.paragraphs++;
       counts.firstText ??= paragraph.text;
       if (level) counts.headings++;
       if (counts.paragraphs < start || counts.paragraphs > end) continue;
-      const marker = level ? `${'#'.repeat(level)} ` : paragraph.numbered ? '- ' : '';
-      output.append(`${marker}${paragraph.text}\n\n`);
+      output.append(`${level ? `${'#'.repeat(level)} ` : itemMark}${paragraph.text}\n\n`);
     }
   }
   return counts;

@@ -3,13 +3,15 @@
 import { clamp } from '../../../contracts/values.ts';
 import { cleanText } from './reading.ts';
 import { RunText } from './run-text.ts';
+import type { ListPlace } from './word-lists.ts';
 import { symbolText } from './word-symbols.ts';
 import { attributesOf, elements, firstElement, tags, textAfter, xmlAttribute } from './xml-scan.ts';
 
 export interface WordParagraph {
   text: string;
   style?: string;
-  numbered: boolean;
+  /** Set for an item of a list. */
+  list?: ListPlace;
 }
 
 const CHARACTER_ELEMENTS: Record<string, string> = {
@@ -27,6 +29,8 @@ const SCANNED = [
   'w:sym',
   'w:pstyle',
   'w:numpr',
+  'w:numid',
+  'w:ilvl',
   'w:vertalign',
   'w:rprchange',
   ...REMOVED_CONTENT,
@@ -47,7 +51,7 @@ export function wordParagraphs(xml: string): WordParagraph[] {
     } else if (tag.kind === 'close') {
       if (tag.name === 'w:p') unclosed.pop();
     } else if (tag.name === 'w:p') {
-      const paragraph = { runs: new RunText(), numbered: false };
+      const paragraph = { runs: new RunText() };
       paragraphs.push(paragraph);
       if (tag.kind === 'open') unclosed.push(paragraph);
     } else if (!current) {
@@ -55,7 +59,10 @@ export function wordParagraphs(xml: string): WordParagraph[] {
     } else if (tag.name === 'w:pstyle') {
       current.style ??= xmlAttribute(tag.attributes, 'w:val') ?? xmlAttribute(tag.attributes, 'val');
     } else if (tag.name === 'w:numpr') {
-      current.numbered = true;
+      current.list ??= {};
+    } else if (tag.name === 'w:numid' || tag.name === 'w:ilvl') {
+      const property = tag.name === 'w:ilvl' ? 'level' : 'listId';
+      if (current.list) current.list[property] ??= xmlAttribute(tag.attributes, 'w:val');
     } else if (tag.name === 'w:r') {
       current.runs.beginRun();
     } else if (tag.name === 'w:vertalign' || tag.name === 'w:rprchange') {

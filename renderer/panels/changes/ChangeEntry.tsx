@@ -1,5 +1,5 @@
 import type { FileChange, ReviewStatus } from '../../../contracts/task.ts';
-import { classNames, TextButton } from '../../kit/kit.ts';
+import { classNames, FileName, TextButton } from '../../kit/kit.ts';
 import { DiffView } from '../pieces/pieces.ts';
 import {
   changeOperationLabels,
@@ -27,7 +27,7 @@ export function ChangeEntry({ change, expanded, busy, onToggle, onOpen, onKeep, 
     <article className="change" aria-label={path}>
       <header>
         <strong className="clip" title={path}>
-          {path}
+          <FileName name={path} />
         </strong>
         <span className={classNames('sign', statusTones[reviewStatus])}>{changeReviewStatusLabels[reviewStatus]}</span>
       </header>

@@ -1,6 +1,6 @@
 import { CaretRightIcon, FileIcon, FolderIcon, FolderOpenIcon } from '@phosphor-icons/react';
 import { MAX_LISTED_ENTRIES, type WorkspaceEntry, type WorkspaceSearchHit } from '../../../contracts/workspace.ts';
-import { classNames, EmptyState, fileManagerLabel, formatFileSize, Spinner } from '../../kit/kit.ts';
+import { classNames, EmptyState, FileName, fileManagerLabel, formatFileSize, Spinner } from '../../kit/kit.ts';
 import { Notice } from '../pieces/pieces.ts';
 import { extensionLabel } from '../previews/preview-text.ts';
 
@@ -53,7 +53,7 @@ export function FolderRows({
         >
           <EntryIcon type={entry.type} isOpening={entry.path === openingPath} isFull={entry.hasChildren} />
           <span className="label">
-            {entry.name}
+            <FileName name={entry.name} />
             <small>{kindLabel(entry)}</small>
           </span>
           {entry.type === 'file' ? (
@@ -91,7 +91,7 @@ export function SearchRows({
         >
           <EntryIcon type={hit.type} isOpening={hit.path === openingPath} />
           <span className="label">
-            {hit.line ? `${hit.name}:${hit.line}` : hit.name}
+            <FileName name={hit.line ? `${hit.name}:${hit.line}` : hit.name} />
             <small>{hit.preview || hit.path}</small>
           </span>
           <span className="aside">{hit.matchKind === 'content' ? '内容' : '名称'}</span>

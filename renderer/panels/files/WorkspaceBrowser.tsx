@@ -10,7 +10,7 @@ import {
 } from '@phosphor-icons/react';
 import { memo } from 'react';
 import type { WorkspacePreview } from '../../../contracts/workspace.ts';
-import { baseName, fileManagerLabel, formatFileSize, IconButton, TextButton } from '../../kit/kit.ts';
+import { baseName, FileName, fileManagerLabel, formatFileSize, IconButton, TextButton } from '../../kit/kit.ts';
 import { useShellState } from '../../shell/shell-context.ts';
 import type { WorkspaceTab } from '../../shell/state/shell-state.ts';
 import type { ToolPanelProps } from '../../shell/surfaces.ts';
@@ -118,7 +118,7 @@ function PreviewPane({ taskId, preview, onBack, onRefresh }: PreviewPaneProps) {
         </IconButton>
         <p>
           <strong className="clip" title={preview.path}>
-            {preview.name}
+            <FileName name={preview.name} />
           </strong>
           <small>
             {kind} · {formatFileSize(preview.size)}

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { GitDiffResult, GitReviewSnapshot } from '../../../contracts/git.ts';
-import { failureText } from '../../kit/kit.ts';
+import { FileName, failureText } from '../../kit/kit.ts';
 import { useShell } from '../../shell/shell-context.ts';
 import { DiffView, Notice } from '../pieces/pieces.ts';
 import { gitRequests } from './git-requests.ts';
@@ -53,7 +53,7 @@ export function FileDiff({ taskId, snapshot, path }: FileDiffProps) {
     <section className="git-diff">
       <header className="git-heading">
         <strong className="clip" title={path}>
-          {path}
+          <FileName name={path} />
         </strong>
         {current?.result?.binary && <span className="sign">Binary</span>}
       </header>

@@ -1,7 +1,7 @@
 import { ArrowCounterClockwiseIcon, type Icon, MinusIcon, PlusIcon } from '@phosphor-icons/react';
 import { memo } from 'react';
 import type { GitFileStatus, GitReviewFile, GitReviewScope } from '../../../contracts/git.ts';
-import { classNames, IconButton } from '../../kit/kit.ts';
+import { classNames, FileName, IconButton } from '../../kit/kit.ts';
 import type { FileAction } from './use-git-actions.ts';
 
 const gitStatusLetters: Record<GitFileStatus, string> = {
@@ -45,7 +45,9 @@ export const FileRow = memo(({ file, scope, selected, disabled, onSelect, onActi
     <li className="row tall" aria-current={selected || undefined}>
       <button type="button" className="git-file" title={path} onClick={() => onSelect(path)}>
         <code className={classNames('git-status', statusTones[status])}>{gitStatusLetters[status]}</code>
-        <span className="clip">{path}</span>
+        <span className="clip">
+          <FileName name={path} />
+        </span>
         <small className="aside clip">
           {oldPath && `${oldPath} → `}
           {binary ? '二进制文件' : `+${additions} −${deletions}`}

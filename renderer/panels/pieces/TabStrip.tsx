@@ -1,6 +1,6 @@
 import { XIcon } from '@phosphor-icons/react';
 import { type ReactNode, useLayoutEffect, useRef, type WheelEvent } from 'react';
-import { clickOnEnterOrSpace, IconButton } from '../../kit/kit.ts';
+import { clickOnEnterOrSpace, FileName, IconButton } from '../../kit/kit.ts';
 import { chooseTabByArrows } from './Tabs.tsx';
 
 export interface StripTab<Id extends string> {
@@ -66,7 +66,7 @@ export function TabStrip<Id extends string>({ label, tabs, activeId, onActivate,
         >
           {icon}
           <span className="label" title={tooltip}>
-            {title}
+            <FileName name={title} />
           </span>
           {closeLabel && (
             <IconButton

@@ -3,7 +3,15 @@ import './previews.css';
 import { FileMdIcon, FolderOpenIcon, ListIcon, XIcon } from '@phosphor-icons/react';
 import { type CSSProperties, useCallback, useRef, useState } from 'react';
 import type { TextPreview } from '../../../contracts/workspace.ts';
-import { fileManagerLabel, formatFileSize, IconButton, Modal, motionAllowed, TextButton } from '../../kit/kit.ts';
+import {
+  FileName,
+  fileManagerLabel,
+  formatFileSize,
+  IconButton,
+  Modal,
+  motionAllowed,
+  TextButton,
+} from '../../kit/kit.ts';
 import { useShell, useShellState } from '../../shell/shell-context.ts';
 import { Notice, useWorkspacePaths } from '../pieces/pieces.ts';
 import { ParsedMarkdown } from './markdown/MarkdownDocument.tsx';
@@ -60,7 +68,7 @@ function Reader({ preview, taskId }: { preview: TextPreview; taskId: string }) {
         <FileMdIcon className="icon file" weight="duotone" />
         <p>
           <strong className="clip" title={preview.path}>
-            {preview.name}
+            <FileName name={preview.name} />
           </strong>
           <small>Markdown · {formatFileSize(preview.size)} · 阅读模式</small>
         </p>

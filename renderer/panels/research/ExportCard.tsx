@@ -1,6 +1,6 @@
 import { FileTextIcon, FolderOpenIcon } from '@phosphor-icons/react';
 import type { ReferenceExport } from '../../../contracts/research.ts';
-import { fileManagerLabel, IconButton, TextButton } from '../../kit/kit.ts';
+import { baseName, FileName, fileManagerLabel, IconButton, TextButton } from '../../kit/kit.ts';
 import { useWorkspacePaths } from '../pieces/pieces.ts';
 
 export function ExportCard({
@@ -15,7 +15,7 @@ export function ExportCard({
     <div className="deliverable research-export">
       <FileTextIcon className="icon file" weight="duotone" />
       <p>
-        <span className="clip">{relativePath.split('/').at(-1)}</span>
+        <FileName name={baseName(relativePath)} />
         <small>文献题录 · {(bytes / 1024).toFixed(1)} KB · 已加入任务成果</small>
       </p>
       <TextButton onClick={() => paths.open(relativePath)}>打开</TextButton>

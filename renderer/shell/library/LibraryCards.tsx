@@ -2,7 +2,7 @@ import './library.css';
 
 import { FileIcon, FilePdfIcon, FileTextIcon, FolderOpenIcon, ImageIcon, StarIcon } from '@phosphor-icons/react';
 import { memo, useEffect, useRef, useState } from 'react';
-import { classNames, fileManagerLabel, IconButton } from '../../kit/kit.ts';
+import { classNames, FileName, fileManagerLabel, IconButton } from '../../kit/kit.ts';
 import { useShell } from '../shell-context.ts';
 import type { LibraryEntry } from './library-index.ts';
 
@@ -67,7 +67,9 @@ const LibraryCard = memo(function LibraryCard({ entry, favorite, onFavorite }: C
     <article className="tile">
       <button type="button" title={`${entry.name}\n${entry.path}`} onClick={() => shell.openLibraryEntry(entry, false)}>
         <Preview entry={entry} />
-        <b className="clip">{entry.name}</b>
+        <b className="clip">
+          <FileName name={entry.name} />
+        </b>
         <small className="clip">
           {entry.source} · {entry.taskTitle}
         </small>

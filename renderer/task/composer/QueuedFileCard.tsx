@@ -1,6 +1,6 @@
 import { FilePdfIcon, FileTextIcon, type Icon, TableIcon, XIcon } from '@phosphor-icons/react';
 import type { AttachmentRecord } from '../../../contracts/task.ts';
-import { classNames, fileExtension, FileKindIcon, fileTypeBadge, IconButton } from '../../kit/kit.ts';
+import { classNames, fileExtension, FileKindIcon, FileName, fileTypeBadge, IconButton } from '../../kit/kit.ts';
 import { isVisualAttachment, useThumbnail } from '../use-thumbnail.ts';
 
 const iconsByExtension: [extensions: string[], icon: Icon][] = [
@@ -25,7 +25,9 @@ export function QueuedFileCard({ attachment, taskId, onRemove }: QueuedFileCardP
       {picture ? <img src={picture} alt={name} draggable={false} /> : icon}
       {!picture && (
         <span>
-          <b className="clip">{name}</b>
+          <b>
+            <FileName name={name} />
+          </b>
           <small>{fileTypeBadge(attachment)}</small>
         </span>
       )}

@@ -1,6 +1,6 @@
 import { CubeIcon, CurrencyDollarIcon, FilesIcon } from '@phosphor-icons/react';
 import { Fragment, useEffect, useState } from 'react';
-import { classNames, FloatingSurface, Spinner } from '../../kit/kit.ts';
+import { classNames, FileName, FloatingSurface, Spinner } from '../../kit/kit.ts';
 import { noteRoomAbove } from './room-above.ts';
 import type { Suggestion, TriggerKind } from './suggestions.ts';
 import type { Suggestions } from './use-suggestions.ts';
@@ -84,7 +84,7 @@ function EntryContent({ entry, isInSlashList }: { entry: Suggestion; isInSlashLi
       <>
         <FilesIcon />
         <span className="label">
-          {entry.hit.name}
+          <FileName name={entry.hit.name} />
           <small>{entry.hit.path}</small>
         </span>
         <span className="aside">{entry.hit.matchKind === 'content' ? '内容' : '名称'}</span>

@@ -16,6 +16,7 @@ import type { ArtifactType } from '../../../contracts/task.ts';
 import {
   artifactTypeLabel,
   classNames,
+  FileName,
   fileManagerLabel,
   IconButton,
   type ListedArtifact,
@@ -82,7 +83,7 @@ function ArtifactRow(props: { artifact: ListedArtifact; isCompact?: boolean } & 
       <ArtifactTypeIcon type={artifact.type} name={artifact.name} />
       <p>
         <b className="clip" title={artifact.path}>
-          {artifact.name}
+          <FileName name={artifact.name} />
         </b>
         <small className="clip">{`${artifactTypeLabel(artifact)} · ${artifactStatusLabel(artifact)}　${artifact.path}`}</small>
       </p>

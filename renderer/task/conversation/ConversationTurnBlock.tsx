@@ -1,6 +1,13 @@
 import { memo } from 'react';
 import type { TaskMessage } from '../../../contracts/task.ts';
-import { Avatar, attachmentKindLabels, FileKindIcon, formatClockTime, type UserPicture } from '../../kit/kit.ts';
+import {
+  Avatar,
+  attachmentKindLabels,
+  FileKindIcon,
+  FileName,
+  formatClockTime,
+  type UserPicture,
+} from '../../kit/kit.ts';
 import { AgentWork } from './AgentWork.tsx';
 import { CompactionRecordCard } from './CompactionRecordCard.tsx';
 import { ForkButton } from './ForkButton.tsx';
@@ -82,7 +89,7 @@ const UserRequest = memo(({ message, identity, actions }: UserRequestProps) => (
           >
             <FileKindIcon kind={attachment.kind} />
             <span>
-              <span className="clip">{attachment.name}</span>
+              <FileName name={attachment.name} />
               <small>{`${attachmentKindLabels[attachment.kind]} · ${attachment.sizeLabel || '本地文件'}`}</small>
             </span>
           </button>

@@ -15,7 +15,7 @@ const series = objectSchema(
 export const figureTool = deliverableTool({
   name: 'create_scientific_figure',
   description:
-    '依据明确的核心结论和真实数据生成可编辑的 SVG 科研图，支持折线图、散点图和分组柱状图，可带误差线、样本量说明与源数据说明。不得编造数据、统计量或误差定义；缺测的数据点请省略，不要填 0。',
+    '依据明确的核心结论和真实数据生成可编辑的 SVG 科研图，支持折线图、散点图和分组柱状图，可带误差线、样本量说明与源数据说明；图题（title）和核心结论（conclusion）都会印在图上，结论作为副标题。不得编造数据、统计量或误差定义；缺测的数据点请省略，不要填 0。',
   parameters: objectSchema(
     {
       path: targetPath('.svg'),

@@ -29,19 +29,19 @@ test('each tool reports its findings and tracks its files', { timeout: 120_000 }
   expect((await Promise.all(audits)).flatMap(({ findings }) => findings)).toEqual([]);
   expect(lines.join('\n')).toMatchInlineSnapshot(`
     "verify 完成 GeoJSON 专业质检：已核验 3 个要素、23 个坐标节点，并保存 CRS、几何、属性与计量审计。
-      ok path bytes featureCount geometryTypes bbox metrics warnings
+      ok path bytes featureCount geometryTypes bbox metrics measures measuresTruncated warnings
       质检.json:markdown:text
     compute 完成米制投影缓冲分析：已生成 4 个缓冲面、132 个坐标节点，共覆盖 0.281 ha。
-      ok files parameters output skipped warnings limitations
+      ok files parameters output buffers buffersTruncated skipped warnings limitations
       缓冲.geojson:map:text 缓冲.json:markdown:text
     compute 完成面图层差集叠加：已输出 3 个面要素、125 个坐标节点，面积 5.912 ha。
-      ok files operation subject overlay processing output skipped warnings limitations
+      ok files operation subject overlay processing output pieces piecesTruncated skipped warnings limitations
       差集.geojson:map:text 差集.json:markdown:text
     compute 完成 GeoJSON 重投影：已转换 23 个坐标节点，并记录源/目标 CRS、轴顺序和输入 SHA-256。
       ok path bytes coordinateCount sourceCrs targetCrs
       经纬度.geojson:map:text
     compute 完成采样点—地块空间汇总：已汇总 4 个点至 3 个分区；匹配 3 点，未匹配 1 点。
-      ok files counts overlapPolicy unmatchedPointIds overlapConflicts
+      ok files counts zones zonesTruncated overlapPolicy unmatchedPointIds overlapConflicts
       样点.geojson:map:text 样点.json:markdown:text
     verify 完成 GeoTIFF 专业质检：已核验 40 × 30 像元、1 个波段，并保存空间参考与抽样统计。
       ok path bytes raster georeference bands warnings
@@ -71,6 +71,53 @@ test('each tool reports its findings and tracks its files', { timeout: 120_000 }
       ok files seed plots assignments truncated warnings
       试验.csv:spreadsheet:text 小区.geojson:map:text"
   `);
+});
+
+test('an overlay tells the area of each piece, unless there are too many', async () => {
+  const squares = (count: number, size: number, field: string) => ({
+    type: 'FeatureCollection',
+    features: Array.from({ length: count }, (_, index) => {
+      const [left, right] = [500_000 + index * size, 500_000 + (index + 1) * size];
+      const ring = [
+        [left, 4_000_000],
+        [right, 4_000_000],
+        [right, 4_000_010],
+        [left, 4_000_010],
+        [left, 4_000_000],
+      ];
+      return {
+        type: 'Feature',
+        properties: { [field]: `${field}${index + 1}` },
+        geometry: { type: 'Polygon', coordinates: [ring] },
+      };
+    }),
+  });
+  const { run } = toolWorkspace({
+    'plots.geojson': JSON.stringify(squares(3, 20, '地块')),
+    'soils.geojson': JSON.stringify(squares(2, 30, '土种')),
+    'strips.geojson': JSON.stringify(squares(1_000, 0.06, '条')),
+  });
+  const overlay = async (subjectPath: string, subjectIdField: string) => {
+    const { output } = await run('overlay_geojson_polygons', {
+      ...FARM_CALLS.overlay_geojson_polygons,
+      operation: 'intersection',
+      subjectPath,
+      subjectIdField,
+      overlayPath: 'soils.geojson',
+      overlayIdField: '土种',
+    });
+    return JSON.parse(output);
+  };
+  expect(await overlay('plots.geojson', '地块')).toMatchObject({
+    pieces: [
+      { subjectId: '地块1', overlayId: '土种1', areaSquareMetres: 200, subjectShare: 1 },
+      { subjectId: '地块2', overlayId: '土种1', areaSquareMetres: 100, subjectShare: 0.5 },
+      { subjectId: '地块2', overlayId: '土种2', areaSquareMetres: 100, subjectShare: 0.5 },
+      { subjectId: '地块3', overlayId: '土种2', areaSquareMetres: 200, subjectShare: 1 },
+    ],
+    piecesTruncated: false,
+  });
+  expect(await overlay('strips.geojson', '条')).toMatchObject({ pieces: [], piecesTruncated: true });
 });
 
 test('an output is compared with its earlier text, however its path is spelt', async () => {

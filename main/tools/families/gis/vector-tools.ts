@@ -7,15 +7,23 @@ import { defineGisTool } from './tool-record.ts';
 const MAX_SHOWN_SKIPS = 100;
 const MAX_SHOWN_POINTS = 50;
 const MAX_SHOWN_LAYER_CHARS = 120;
+/** Some two hundred pieces. A longer list is left to a script, since its beginning alone answers nothing. */
+const MAX_LISTING_CHARS = 20_000;
 
 function inputToOutput(args: JsonObject): string {
   return `${shownText(args.inputPath)} → ${shownText(args.outputPath)}`;
 }
 
+/** The figures of each feature, so that an answer can be written without reading the geometry of the written file. */
+function listing(name: string, entries: object[]) {
+  const isShort = JSON.stringify(entries).length <= MAX_LISTING_CHARS;
+  return { [name]: isShort ? entries : [], [`${name}Truncated`]: !isShort };
+}
+
 const analyzeGeoJson = defineGisTool({
   name: 'analyze_geojson',
   description:
-    '对项目空间内真实的 GeoJSON FeatureCollection 执行农业 GIS 与国土空间质检，并保存可审计 JSON：几何类型、坐标范围、属性结构、空几何、重复标识、OGC 有效性、面积与长度。必须显式声明 CRS 和坐标单位；EPSG:3857 不用于面积或距离决策。',
+    '对项目空间内真实的 GeoJSON FeatureCollection 执行农业 GIS 与国土空间质检，并保存可审计 JSON：几何类型、坐标范围、属性结构、空几何、重复标识、OGC 有效性、面积与长度，并返回各要素的面积或长度。必须显式声明 CRS 和坐标单位；EPSG:3857 不用于面积或距离决策。',
   parameters: objectSchema(
     {
       inputPath: text('项目空间内 .geojson/.json 输入'),
@@ -29,8 +37,8 @@ const analyzeGeoJson = defineGisTool({
   card: (args) => ({ label: '质检 GeoJSON 与空间计量', kind: 'verify', detail: `输入：${shownText(args.inputPath)}` }),
   outputs: ['outputPath'],
   engine: (engines) => engines.analyzeGeoJson,
-  present: ({ report: { featureCount, coordinateCount, geometryTypes, bbox, metrics, warnings } }) => ({
-    findings: { featureCount, geometryTypes, bbox, metrics, warnings },
+  present: ({ report: { featureCount, coordinateCount, geometryTypes, bbox, metrics, warnings }, measures }) => ({
+    findings: { featureCount, geometryTypes, bbox, metrics, ...listing('measures', measures), warnings },
     label: '完成 GeoJSON 专业质检',
     detail: `已核验 ${featureCount} 个要素、${coordinateCount} 个坐标节点，并保存 CRS、几何、属性与计量审计。`,
   }),
@@ -46,7 +54,7 @@ function describeArea({ areaHectares, coveredAreaHectares }: { areaHectares: num
 const bufferGeoJson = defineGisTool({
   name: 'buffer_geojson',
   description:
-    '用 OGC 拓扑运算对项目空间内的点、线或面 GeoJSON 执行真实的平面缓冲，输出 GeoJSON 与审计 JSON。只接受显式声明的米制投影 CRS，拒绝经纬度和 EPSG:3857。输出保留源属性、源文件 SHA-256 以及每个要素的缓冲距离和面积，并返回重叠部分只计一次的总覆盖面积。缓冲阈值必须来自研究设计、法规或专业判断；不得把几何距离直接解释为风险区或管理边界。',
+    '用 OGC 拓扑运算对项目空间内的点、线或面 GeoJSON 执行真实的平面缓冲，输出 GeoJSON 与审计 JSON。只接受显式声明的米制投影 CRS，拒绝经纬度和 EPSG:3857。输出保留源属性、源文件 SHA-256 以及每个要素的缓冲距离和面积，并返回各要素的面积和重叠部分只计一次的总覆盖面积。缓冲阈值必须来自研究设计、法规或专业判断；不得把几何距离直接解释为风险区或管理边界。',
   parameters: objectSchema(
     {
       inputPath: text('项目空间内 .geojson/.json 输入'),
@@ -64,8 +72,15 @@ const bufferGeoJson = defineGisTool({
   card: (args) => ({ label: '生成米制投影缓冲区', kind: 'compute', detail: inputToOutput(args) }),
   outputs: ['outputPath', 'summaryPath'],
   engine: (engines) => engines.bufferGeoJson,
-  present: ({ summary: { parameters, output, skipped, warnings, limitations } }) => ({
-    findings: { parameters, output, skipped: skipped.slice(0, MAX_SHOWN_SKIPS), warnings, limitations },
+  present: ({ summary: { parameters, output, skipped, warnings, limitations }, buffers }) => ({
+    findings: {
+      parameters,
+      output,
+      ...listing('buffers', buffers),
+      skipped: skipped.slice(0, MAX_SHOWN_SKIPS),
+      warnings,
+      limitations,
+    },
     label: '完成米制投影缓冲分析',
     detail: `已生成 ${output.features} 个缓冲面、${output.coordinateCount} 个坐标节点，${describeArea(output)}。`,
   }),
@@ -74,7 +89,7 @@ const bufferGeoJson = defineGisTool({
 const overlayGeoJsonPolygons = defineGisTool({
   name: 'overlay_geojson_polygons',
   description:
-    '用 OGC 拓扑运算对处于同一米制投影 CRS 的两个 Polygon/MultiPolygon 图层求相交或差集，输出 GeoJSON 与审计 JSON。相交保留双方唯一 ID、每个图斑的面积及其占双方的比例；差集按顺序逐个扣除覆盖要素。拒绝经纬度和 EPSG:3857。覆盖图层内部若有重叠，逐对相交的面积之和会重复计算，工具会明确提示。',
+    '用 OGC 拓扑运算对处于同一米制投影 CRS 的两个 Polygon/MultiPolygon 图层求相交或差集，输出 GeoJSON 与审计 JSON。相交保留双方唯一 ID、每个图斑的面积及其占双方的比例，并在结果中逐个列出；差集按顺序逐个扣除覆盖要素。拒绝经纬度和 EPSG:3857。覆盖图层内部若有重叠，逐对相交的面积之和会重复计算，工具会明确提示。',
   parameters: objectSchema(
     {
       subjectPath: text('主体面 .geojson/.json'),
@@ -112,13 +127,17 @@ const overlayGeoJsonPolygons = defineGisTool({
   }),
   outputs: ['outputPath', 'summaryPath'],
   engine: (engines) => engines.overlayGeoJsonPolygons,
-  present: ({ summary: { operation, subject, overlay, processing, output, skipped, warnings, limitations } }) => ({
+  present: ({
+    summary: { operation, subject, overlay, processing, output, skipped, warnings, limitations },
+    pieces,
+  }) => ({
     findings: {
       operation,
       subject,
       overlay,
       processing,
       output,
+      ...listing('pieces', pieces),
       skipped: skipped.slice(0, MAX_SHOWN_SKIPS),
       warnings,
       limitations,
@@ -156,7 +175,7 @@ const reprojectGeoJson = defineGisTool({
 const summarizePointsByPolygon = defineGisTool({
   name: 'summarize_points_by_polygon',
   description:
-    '把土壤采样点、监测点或调查点汇总到地块或分区面，输出带点数及可选数值统计的 GeoJSON 与审计 JSON。两个图层必须使用同一个经过核验的 CRS；边界点和重叠面的处理策略会被显式记录，禁止静默重复计数。',
+    '把土壤采样点、监测点或调查点汇总到地块或分区面，输出带点数及可选数值统计的 GeoJSON 与审计 JSON，并返回各分区的统计。两个图层必须使用同一个经过核验的 CRS；边界点和重叠面的处理策略会被显式记录，禁止静默重复计数。',
   parameters: objectSchema(
     {
       pointsPath: text('只含 Point 的 .geojson/.json'),
@@ -185,9 +204,10 @@ const summarizePointsByPolygon = defineGisTool({
   card: (args) => ({ label: '汇总采样点到地块分区', kind: 'compute', detail: `输出：${shownText(args.outputPath)}` }),
   outputs: ['outputPath', 'summaryPath'],
   engine: (engines) => engines.spatialJoinPointsToPolygons,
-  present: ({ summary: { counts, policy, unmatchedPointIds, overlapConflicts } }) => ({
+  present: ({ summary: { counts, policy, zones, unmatchedPointIds, overlapConflicts } }) => ({
     findings: {
       counts,
+      ...listing('zones', zones),
       overlapPolicy: policy.overlap,
       unmatchedPointIds: unmatchedPointIds.slice(0, MAX_SHOWN_POINTS),
       overlapConflicts: overlapConflicts.slice(0, MAX_SHOWN_POINTS),
