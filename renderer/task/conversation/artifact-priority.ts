@@ -7,6 +7,8 @@ const mainDeliverablePattern =
   /报告|大纲|开题|论文|方案|海报|成果|结果|图件|地图|工作簿|汇总|(?<![a-z])(presentation|poster|report|manuscript)s?(?![a-z])/i;
 const auxiliaryFilePattern =
   /运行报告|说明|清单|日志|复现|校验|脚本|源数据|中间|临时|(?<![a-z])(readme|log|manifest|metadata|reproduc(e|tion|ible|ibility)|audit|ocr|verify|sha|script|source|temp)s?(?![a-z])/i;
+/** Nobody has a log or a list of checksums written in Word. */
+const readersFilePattern = /\.(?:docx|pptx)$/i;
 
 const READY_SCORE = 24;
 const MAIN_DELIVERABLE_SCORE = 64;
@@ -14,11 +16,12 @@ const AUXILIARY_SCORE = -96;
 const OTHER_EXTENSION_SCORE = -12;
 
 export function artifactPriority({ name, path, status }: Pick<TaskArtifact, 'name' | 'path' | 'status'>): number {
+  const isAuxiliary = auxiliaryFilePattern.test(`${name} ${path}`) && !readersFilePattern.test(name);
   const position = deliverableExtensionOrder.indexOf(name.slice(name.lastIndexOf('.') + 1).toLowerCase());
   return (
     (status === 'ready' ? READY_SCORE : 0) +
     (mainDeliverablePattern.test(name) ? MAIN_DELIVERABLE_SCORE : 0) +
-    (auxiliaryFilePattern.test(`${name} ${path}`) ? AUXILIARY_SCORE : 0) +
+    (isAuxiliary ? AUXILIARY_SCORE : 0) +
     (position < 0 ? OTHER_EXTENSION_SCORE : -position)
   );
 }
