@@ -4,6 +4,7 @@ import { distinct } from '../../../contracts/values.ts';
 import { finishAtOnce, type SlicedWork } from '../sliced-work.ts';
 import type { ScientificClaimEvidenceLedger } from './claim-evidence-ledger.ts';
 import { type PrintedSignificances, printedSignificances } from './claim-relations.ts';
+import { type DataTable, dataTables } from './data-tables.ts';
 import { type EvidenceAnchors, statedFigures } from './evidence-anchors.ts';
 import { type HeldFigures, indexFigures } from './figure-support.ts';
 import { type PrintedTable, printedTables } from './printed-columns.ts';
@@ -17,6 +18,8 @@ export interface EvidenceSource {
   unanalysedTail: string;
   significances: PrintedSignificances;
   tables: PrintedTable[];
+  /** Read only when a figure may sum them up. */
+  data: () => DataTable[];
 }
 
 export interface AuditedEvidence {
@@ -70,6 +73,7 @@ function pagesOf({ readPageAnchorsByUrl, earlierPages }: ScientificClaimEvidence
 
 function sourceOf(kind: EvidenceSource['kind'], anchors: EvidenceAnchors, unanalysedTail = ''): EvidenceSource {
   const isPage = kind === 'page';
+  let data: DataTable[] | undefined;
   return {
     kind,
     anchors,
@@ -77,5 +81,14 @@ function sourceOf(kind: EvidenceSource['kind'], anchors: EvidenceAnchors, unanal
     unanalysedTail,
     significances: isPage ? { all: [], unnamed: [] } : printedSignificances(anchors),
     tables: isPage ? [] : printedTables(anchors.segments),
+    data: () => (data ??= dataTables(dataLines(anchors))),
   };
+}
+
+/** The rows of a test are no data. */
+function dataLines({ segments }: EvidenceAnchors): string {
+  return segments
+    .filter(({ origin, pConstraints }) => origin === 'evidence' && pConstraints.length === 0)
+    .map(({ text }) => text)
+    .join('\n');
 }

@@ -56,6 +56,9 @@ const figureWith = (unit: string) =>
   );
 const FIGURE = figureWith(UNIT);
 const QUOTED_FIGURE = figureWith(QUOTED_UNIT);
+const LONE_DECIMAL = /^\s*[+−-]?[\d,]+\.\d+\s*$/;
+/** "面积（万亩）", "产量 kg/亩" */
+const NAMED_UNIT = new RegExp(String.raw`[（(,，/\s]\s*([万亿]?(?:${QUOTED_UNIT})(?:\/[\p{L}²]+)?)\s*[）)]?\s*$`, 'iu');
 const SHOWN_UNIT = new RegExp(String.raw`^\s*[万亿]?\s*(?:${QUOTED_UNIT})(?:\/\w+²?)?`, 'i');
 
 const ROUGHLY_BEFORE =
@@ -106,6 +109,20 @@ export function claimFigures(prose: string, isQuoted = false): ClaimFigure[] {
     return STEP.test(before) ? [] : [readFigure(number, before, after)];
   });
   return [...numbered, ...worded];
+}
+
+/** A decimal in a table has the unit that its column's heading names, or its row's. */
+export function withNamedUnits(row: string, tableHead: string): string {
+  if (!tableHead) return row;
+  const cells = row.split('|');
+  const headings = tableHead.split('|');
+  const unitOf = (name = '') => NAMED_UNIT.exec(name)?.[1];
+  const rowUnit = unitOf(cells.find((cell) => cell.trim()));
+  const withUnit = (cell: string, column: number) => {
+    const unit = LONE_DECIMAL.test(cell) && (unitOf(headings[column]) ?? rowUnit);
+    return unit ? `${cell.trimEnd()} ${unit} ` : cell;
+  };
+  return cells.map(withUnit).join('|');
 }
 
 function readFigure(number: string, before: string, after: string): ClaimFigure {

@@ -8,11 +8,13 @@ import { type ClaimFigure, claimFigures } from './claim-figures.ts';
 import { type MatchedSource, type RelationCheck, relationAssessment, sharedFigures } from './claim-relations.ts';
 import type { Claim } from './claims.ts';
 import { borrowsPValue } from './compared-pairs.ts';
+import { type ColumnSums, columnSums } from './data-tables.ts';
 import type { Anchors, EvidenceAnchors, EvidenceSegment } from './evidence-anchors.ts';
 import {
   followsFrom,
   type HeldFigures,
   indexFigures,
+  indexNumbers,
   inputsAmong,
   isConverted,
   isMultiplied,
@@ -51,7 +53,7 @@ export interface ClaimSupport extends RelationCheck {
 }
 
 const MIN_SHARED_TERMS = 2;
-const MAX_QUOTED_LENGTH = 200;
+const MAX_QUOTED_LENGTH = 300;
 /** A total of somebody's publications, which no search of this run has counted. */
 const STATED_PUBLICATIONS = /发表|共发/;
 
@@ -99,6 +101,11 @@ export function* claimSupport(
     open = { ...open, figures: open.figures.filter((figure) => !follows(figure)) };
   }
 
+  if (claim.citedUrls.length === 0 && open.figures.length > 0) {
+    const isSum = yield* sumsUp(claim, [...evidence.runs, ...evidence.tools]);
+    open = { ...open, figures: open.figures.filter((figure) => !isSum(figure)) };
+  }
+
   const about = holdings.filter((holding) => isAbout(claim, holding)).map(({ source }) => source);
   // An attached paper is the source behind its own DOI.
   const citesDocument = about.some(
@@ -127,10 +134,13 @@ export function* claimSupport(
   };
 }
 
-/** The line with figures that has most in common with a claim: what it quotes, what it is about, or a p-value. */
+/**
+ * The line with figures that has most in common with a claim: what it quotes, what it is about, or a p-value. Nothing when
+ * several lines have as much, or when it is too long to be quoted: its beginning may be about anything.
+ */
 export function* closestLine(claim: Claim, { sources }: ClaimSupport): SlicedWork<string> {
-  let closest = '';
-  let most = 0;
+  let closest = new Set<string>();
+  let most = 1;
   for (const { anchors, figures } of sources) {
     yield;
     const wordings = wordingsIn(claim, figures);
@@ -139,10 +149,12 @@ export function* closestLine(claim: Claim, { sources }: ClaimSupport): SlicedWor
       const quoted = sharedFigures(claim, segment, wordings);
       const shared = [...claim.terms].filter((term) => segment.terms.has(term)).length;
       const score = 2 * quoted + shared + (claim.is.statistical && segment.pConstraints.length > 0 ? 1 : 0);
-      if (score > most) [closest, most] = [segment.text, score];
+      if (score > most) [closest, most] = [new Set(), score];
+      if (score === most) closest.add(segment.text);
     }
   }
-  return closest.slice(0, MAX_QUOTED_LENGTH);
+  const [line = '', ...others] = closest;
+  return others.length === 0 && line.length <= MAX_QUOTED_LENGTH ? line : '';
 }
 
 /** Whether any evidence of the attempt holds a figure, whatever it is about. */
@@ -185,6 +197,24 @@ function partsHeld(
     pConstraints: parts.pConstraints.filter((own) =>
       held.pConstraints.some((found) => pConstraintSupports(found, own)),
     ),
+  };
+}
+
+/** Tells the figures that are totals, means or shares of the data which the claim is about. */
+function* sumsUp(claim: Claim, sources: EvidenceSource[]): SlicedWork<(figure: ClaimFigure) => boolean> {
+  const text = `${claim.sentence.tableHead ?? ''} ${claim.prose}`;
+  const sums: ColumnSums[] = claim.dataBeside().map((table) => columnSums(table, text));
+  for (const { data } of sources) {
+    yield;
+    for (const table of data()) sums.push(columnSums(table, text));
+  }
+  const totals = indexNumbers(sums.flatMap((each) => each.totals));
+  const shares = indexNumbers(sums.flatMap((each) => each.shares));
+  return (figure) => {
+    if (figure.kind !== 'percentage') return statedAs(figure, totals).length > 0;
+    // "高 29%" compares, and is no share of anything.
+    if (figure.change) return statedAs({ ...figure, kind: 'other' }, totals).length > 0;
+    return [totals, shares].some((held) => statedAs(figure, held).length > 0);
   };
 }
 

@@ -4,11 +4,12 @@ import { distinct } from '../../../contracts/values.ts';
 import { isClaimSegment, type Sentence, splitSentences } from '../sentences.ts';
 import { claimUrls, referenceList } from './citations.ts';
 import type { ScientificClaimEvidenceLedger } from './claim-evidence-ledger.ts';
-import { type ClaimFigure, claimFigures } from './claim-figures.ts';
+import { type ClaimFigure, claimFigures, withNamedUnits } from './claim-figures.ts';
 import { normalizeUrl } from './read-pages.ts';
 import { measuresCause, relationProfile, SIGNIFICANCE_WORD, withoutRelationWords } from './relation-profile.ts';
+import type { DataTable } from './data-tables.ts';
 import { isChineseText, semanticTerms, withoutReferences } from './semantic-terms.ts';
-import { groupShownNumbers, type NumberGroup } from './shown-numbers.ts';
+import { groupShownNumbers, type NumberGroup, readShownData } from './shown-numbers.ts';
 import { identifierTokens, P_VALUE, type PValueConstraint, pValueConstraints } from './text-figures.ts';
 
 /** What a sentence or one of its clauses can share with the evidence. */
@@ -35,6 +36,8 @@ export interface Claim extends ClaimAnchors {
   answerUrls: string[];
   /** The numbers of the answer from which a reader sees its figures follow. */
   numbersBeside: () => NumberGroup[];
+  /** What the answer lists, if the sentence says that it sums something up. */
+  dataBeside: () => DataTable[];
 }
 
 /** "并非完整清单" admits the very limit that the audit asks for. */
@@ -105,9 +108,9 @@ export function* readClaims(answer: string, ledger: ScientificClaimEvidenceLedge
   for (const { masked, urls } of cited.filter((sentence) => sentence.urls.length > 0))
     urlsByParagraph.set(masked.paragraph, distinct([...(urlsByParagraph.get(masked.paragraph) ?? []), ...urls]));
   const answerUrls = distinct([...urlsByParagraph.values()].flat());
-  const numbersBeside = groupShownNumbers(
-    cited.map(({ masked }) => ({ ...masked, text: withoutReferences(masked.text, ' ') })),
-  );
+  const shown = cited.map(({ masked }) => ({ ...masked, text: withoutReferences(masked.text, ' ') }));
+  const numbersBeside = groupShownNumbers(shown);
+  const dataBeside = readShownData(shown);
 
   for (const { masked, written, urls } of cited.filter((sentence) => isClaimSegment(sentence.masked))) {
     yield {
@@ -118,6 +121,7 @@ export function* readClaims(answer: string, ledger: ScientificClaimEvidenceLedge
       paragraphUrls: urls.length > 0 ? [] : (urlsByParagraph.get(masked.paragraph) ?? []),
       answerUrls: urls.length > 0 ? [] : answerUrls,
       numbersBeside: () => numbersBeside(masked),
+      dataBeside: () => dataBeside(masked),
     };
   }
 }
@@ -134,7 +138,8 @@ function readStatement({ text, tableHead = '' }: Sentence, citesSource: boolean)
   const plain = withoutReferences(withNamedPValues(withSpelledPValues(text), tableHead), ' ')
     .replace(/\uFFFC+/g, ' ')
     .replace(EMPHASIS, '');
-  const prose = NO_CLAIMS.reduce((rest, words) => rest.replace(words, ' '), EXAMPLE.test(plain) ? '' : plain);
+  const measured = withNamedUnits(plain, tableHead);
+  const prose = NO_CLAIMS.reduce((rest, words) => rest.replace(words, ' '), EXAMPLE.test(plain) ? '' : measured);
   const anchors = claimAnchors(prose, citesSource);
   const { statistical, attributed, exhaustive, currentness } = ASSERTION_CLASSES;
   // A table row is about what its columns are called.

@@ -61,6 +61,18 @@ export function indexFigures(stated: StatedFigures): HeldFigures {
   };
 }
 
+export function indexNumbers(numbers: readonly number[]): HeldFigures {
+  const none = new Set<string>();
+  return indexFigures({
+    numbers: new Set(numbers.map(String)),
+    pConstraints: [],
+    coefficients: none,
+    ratios: none,
+    areaRates: none,
+    changes: [],
+  });
+}
+
 /** Those figures of the evidence that say the same: equal, rounded, as a fraction, or in another unit. */
 export function statedAs(figure: ClaimFigure, held: HeldFigures): string[] {
   const { value, tolerance, kind, per } = figure;

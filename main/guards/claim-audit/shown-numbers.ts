@@ -1,6 +1,7 @@
-// Which numbers of an answer stand so close together that a reader sees what a third one follows from.
+// Which numbers of an answer stand so close together that a reader sees what another one follows from.
 
 import type { Sentence } from '../sentences.ts';
+import { type DataTable, dataTables } from './data-tables.ts';
 import { writtenNumbers } from './text-figures.ts';
 
 /** As written. Two numbers of one group may explain a figure. */
@@ -8,6 +9,9 @@ export type NumberGroup = readonly string[];
 
 /** In a longer table only the first rows, where the control stands, explain the others. */
 const MAX_COMPARED_ROWS = 24;
+const SUMS_UP = /共|[合总小]计|总|平均|全部|\b(?:total|sum|mean|average|overall|altogether)\b/i;
+const EMPHASIS_OR_GROUPING = /\*\*|(?<=\d),(?=\d{3}(?!\d))/g;
+const GLUED_UNIT = /(?<=\d)(?=[亩吨元公千毫厘平%％])/g;
 
 /** Gives the groups beside a sentence: its paragraph with the ones before and after, and each column of a table. */
 export function groupShownNumbers(sentences: readonly Sentence[]): (sentence: Sentence) => NumberGroup[] {
@@ -38,6 +42,18 @@ export function groupShownNumbers(sentences: readonly Sentence[]): (sentence: Se
       ...row.flatMap((cell, index) => cell.flatMap((own) => (others[index] ?? []).map((other) => [own, other]))),
     ];
   };
+}
+
+/** Gives the tables, lists and enumerations of an answer to each sentence that says to sum something up. */
+export function readShownData(sentences: readonly Sentence[]): (sentence: Sentence) => DataTable[] {
+  let tables: DataTable[] | undefined;
+  const read = () => dataTables(sentences.flatMap(itemsOf).join('\n'));
+  return ({ text }) => (SUMS_UP.test(text) ? (tables ??= read()) : []);
+}
+
+function itemsOf({ text, tableHead }: Sentence): string[] {
+  const plain = text.replace(EMPHASIS_OR_GROUPING, '').replace(GLUED_UNIT, ' ');
+  return (tableHead ? [plain] : plain.split(/[，、；。]/)).filter((item) => !SUMS_UP.test(item));
 }
 
 function cellsOf(row: string): string[][] {
