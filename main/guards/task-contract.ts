@@ -37,6 +37,8 @@ const INJECTED_BLOCK =
   /<(task-attachment-inventory|run-mode-instructions)>.*?<\/\1>|<compacted-task-context.*?<\/compacted-task-context>/gis;
 const CONSTRAINT_WORD =
   /必须|务必|一定要|不得|不能|不要|禁止|只能|只允许|不允许|不可|不影响|保留|兼容|一致|原来|特有功能|验收|直到|业界第一|最先进|macos|windows|(?:mac|win)\b|平台原生|系统原生|按照?.{0,24}(?:设计|执行|处理|方式)/i;
+/** "能不能" and "要不要" ask, and forbid nothing. */
+const EITHER_OR = /(\p{Script=Han})不\1/gu;
 const REFERRING_WORD = /这个|那个|上述|前面|刚才|继续|再找|今年的|这些|它们|同样|也是|此外/;
 const EXPLICIT_TARGET =
   /\d+(?:\.\d+)?\s*(?:[篇条项份个次%％天]|小时)|百分之[一二三四五六七八九十百]+|全部|所有|业界第一|最先进/;
@@ -127,13 +129,14 @@ function newestConstraints(messages: TaskMessage[]): ProtectedConstraint[] {
   const byFingerprint = new Map<string, ProtectedConstraint>();
   for (const { id, content, createdAt } of messages.toReversed()) {
     for (const quote of clauses(content).reverse()) {
-      if (!CONSTRAINT_WORD.test(quote) && !EXPLICIT_TARGET.test(quote)) continue;
+      const statement = quote.replace(EITHER_OR, '$1');
+      if (!CONSTRAINT_WORD.test(statement) && !EXPLICIT_TARGET.test(statement)) continue;
       const fingerprint = quote
         .normalize('NFKC')
         .toLowerCase()
         .replace(/[\s\p{P}\p{S}]/gu, '');
       if (!fingerprint || byFingerprint.has(fingerprint)) continue;
-      byFingerprint.set(fingerprint, { kind: constraintKind(quote), quote, messageId: id, createdAt });
+      byFingerprint.set(fingerprint, { kind: constraintKind(statement), quote, messageId: id, createdAt });
       if (byFingerprint.size === MAX_CONSTRAINTS) return [...byFingerprint.values()];
     }
   }

@@ -18,7 +18,10 @@ test.each([
   ['施肥对土壤酸化有什么影响？', ['化验.xlsx'], false],
   ['施肥导致土壤酸化的机理是什么', ['化验.xlsx'], true],
   ['化验.xlsx 里有我们的结果，查几篇文献对照', [], true],
+  ['秸秆还田能不能提高有机碳？帮我写一段引言，带参考文献', [], true],
+  ['写一段土壤酸化的介绍，参考文献也要', [], true],
   ['检查一下 初稿.docx 的参考文献格式', [], false],
+  ['我有论文要投稿，帮我写封投稿信', [], false],
 ])('%s after %j needs literature: %s', (prompt, earlier, expected) => {
   expect(shouldRetrieveResearch(prompt, false, earlier)).toBe(expected);
 });

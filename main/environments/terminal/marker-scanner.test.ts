@@ -5,7 +5,7 @@ import { cleanTerminalText } from './terminal-text.ts';
 
 const TOKEN = 'ab12'.repeat(8);
 const FOLDER = Buffer.from('/田间/数据').toString('base64').replace(/.{8}/, '$&\r\n');
-const OUTPUT = '\x1b]8;;a\x1b\\链接\x1b]8;;\x1b\\\r\n\x1b[1;31m红__\x1b(B\x1b]0;标题\x07色\r\n1%\r2%\x07\r\n';
+const OUTPUT = '\x1b]8;;a\x1b\\链接\x1b]8;;\x1b\\\r\n\x1b[1;31m红__\x1b(B\x1b]0;标题\x07色\r\n1%\r2%\x07\r\r\n';
 const CLEANED = '链接\r\n红__色\r\n1%\n2%\r\n';
 const RAW = `欢迎\r\n$ . "$QUILLFEN_TERMINAL_SCRIPT"\r\n__VESK_START_${TOKEN}__\r\n${OUTPUT}__VESK_DONE_${TOKEN}__-3|${FOLDER}|__END__`;
 

@@ -4,7 +4,8 @@ const OPERATING_SYSTEM_COMMAND = /\x1b\][^\x07]*?(?:\x07|\x1b\\)/g;
 const CONTROL_SEQUENCE = /\x1b\[[0-?]*[ -/]*[@-~]/g;
 const CHARACTER_SET = /\x1b[()][0-9A-Z]/g;
 const CONTROL_CHARACTER = /[\0-\x08\x0b\x0c\x0e-\x1f\x7f]/g;
-const LONE_CARRIAGE_RETURN = /\r(?!\n)/g;
+/** A terminal puts a carriage return before every line feed, also before one that has its own. */
+const CARRIAGE_RETURNS = /\r+(\n?)/g;
 const UNFINISHED_SEQUENCE = /\x1b(?:\[[0-?]*[ -/]*|[()])?$/;
 /** A sequence that is still open after this many characters was none: binary data holds stray escapes. */
 const MAX_HELD_CHARS = 8_192;
@@ -13,8 +14,12 @@ function withoutSequences(text: string): string {
   return text.replace(CONTROL_SEQUENCE, '').replace(CHARACTER_SET, '').replace(CONTROL_CHARACTER, '');
 }
 
+function withPlainLineEnds(text: string): string {
+  return text.replace(CARRIAGE_RETURNS, (_, lineFeed: string) => (lineFeed ? '\r\n' : '\n'));
+}
+
 export function cleanTerminalText(text: string): string {
-  return withoutSequences(text.replace(OPERATING_SYSTEM_COMMAND, '')).replace(LONE_CARRIAGE_RETURN, '\n');
+  return withPlainLineEnds(withoutSequences(text.replace(OPERATING_SYSTEM_COMMAND, '')));
 }
 
 /** Cleans output chunk by chunk. What a chunk leaves unfinished waits for the next one. */
@@ -27,10 +32,10 @@ export class TerminalTextStream {
     const unfinished = openCommand >= 0 ? openCommand : text.search(UNFINISHED_SEQUENCE);
     const cut = unfinished >= 0 ? unfinished : text.length;
     const cleaned = withoutSequences(text.slice(0, cut));
-    // Only what follows a carriage return tells whether it is half of a line's end.
-    const heldReturn = cleaned.endsWith('\r') ? '\r' : '';
-    this.held = heldReturn + text.slice(cut);
-    return cleaned.slice(0, cleaned.length - heldReturn.length).replace(LONE_CARRIAGE_RETURN, '\n');
+    // Only what follows carriage returns tells whether they belong to a line's end.
+    const [heldReturns = ''] = /\r+$/.exec(cleaned) ?? [];
+    this.held = heldReturns + text.slice(cut);
+    return withPlainLineEnds(cleaned.slice(0, cleaned.length - heldReturns.length));
   }
 
   end(): string {

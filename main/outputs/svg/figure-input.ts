@@ -70,7 +70,10 @@ function captionOf(input: JsonObject): string {
     label,
     text: textField(input, field).trim(),
   }));
-  return parts.flatMap(({ label, text }) => (text ? [label + text] : [])).join('；');
+  return parts
+    .flatMap(({ label, text }) => (text ? [label + text] : []))
+    .join('；')
+    .replace(/[。；]；/g, '；');
 }
 
 export function readFigure(input: OutputInput): Figure {

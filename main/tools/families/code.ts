@@ -136,7 +136,7 @@ function commandToolResult(result: CommandResult): ToolResult {
 const runWorkspaceCommand = defineTool({
   name: 'run_workspace_command',
   description:
-    '在当前任务的持久终端会话中运行一条真实命令，返回退出码与输出。会话保留当前目录和环境变量，输出会显示在用户的终端中。每次调用都会暂停并等待用户明确批准。适合运行分析脚本、环境检查、测试，以及 GIS 或科研命令行工具。',
+    '在当前任务的持久终端会话中运行一条真实命令，返回退出码与输出。会话保留当前目录和环境变量，输出会显示在用户的终端中。每次调用都会暂停并等待用户明确批准。适合运行分析脚本、环境检查、测试，以及 GIS 或科研命令行工具。只为查看报错而运行时，在命令末尾加上 ; echo "退出码 $?"，否则非零退出码会使执行计划失效。',
   parameters: objectSchema(
     {
       command: text('完整的本机终端命令；保持简短、便于审阅，并使用工作区内明确的相对路径'),

@@ -29,7 +29,7 @@ export const figureTool = deliverableTool({
       errorBarDefinition: text('如 mean ± SE；使用误差线时应填写'),
       sampleSizeNote: text('如 n=4 independent field replicates'),
       sourceDataNote: text('源数据文件、工作表或表名'),
-      width: integer(undefined, { minimum: 720, maximum: 2400 }),
+      width: integer('画布宽度；字号固定，因此要放大图中文字时，用较小的宽高重新生成', { minimum: 720, maximum: 2400 }),
       height: integer(undefined, { minimum: 520, maximum: 1800 }),
     },
     ['path', 'title', 'conclusion', 'chartType', 'xLabel', 'yLabel', 'series'],

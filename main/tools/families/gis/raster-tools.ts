@@ -166,7 +166,7 @@ const summarizeRasterByPolygons = defineGisTool({
 const deriveTerrainFromDem = defineGisTool({
   name: 'derive_terrain_from_dem',
   description:
-    '用 Horn 3×3 梯度从 DEM 派生坡度和坡向 Float32 GeoTIFF，并保存完整的审计 JSON。米制投影和经纬度 DEM 都可直接使用，经纬度按每行纬度换算为米；拒绝 EPSG:3857。支持旋转或剪切的米制网格；NoData 严格传播；坡向为自北顺时针的下坡方向。' +
+    '用 Horn 3×3 梯度从 DEM 派生坡度和坡向 Float32 GeoTIFF，并保存完整的审计 JSON。米制投影和经纬度 DEM 都可直接使用，经纬度按每行纬度换算为米；拒绝 EPSG:3857。支持旋转或剪切的米制网格；NoData 严格传播；坡向为自北顺时针的下坡方向。用户想看图时，在同一计划里接着用 run_statistical_analysis 画出 PNG。' +
     preparationAdvice('超过 8,000,000 个像元的先裁剪', 'gdal_translate'),
   parameters: objectSchema(
     {

@@ -78,7 +78,9 @@ const assertionSchema = objectSchema(
   {
     kind: choice(RESULT_ASSERTION_KINDS, '断言类型'),
     path: text('json-equals 和 json-present 使用的点分 JSON 路径，例如 code 或 files.0.path'),
-    expected: text('json-equals、output-contains 和 execution-kind 的预期文本'),
+    expected: text(
+      'json-equals、output-contains 和 execution-kind 的预期文本；execution-kind 只有 read、write、compute、verify，并且不能单独使用',
+    ),
     target: text('change-path 和 artifact-path 的项目空间相对路径'),
   },
   ['kind'],
@@ -92,7 +94,7 @@ const actionSchema = objectSchema(
     expectedOutcome: text('可观察、可被证伪的预期效果'),
     resultAssertions: list(
       assertionSchema,
-      '由宿主直接核验的结果契约：终端命令断言 json-equals code=0，统计分析断言 json-equals status=completed，工作区写入固定 change-path 或 artifact-path',
+      '由宿主直接核验的结果契约：终端命令断言 json-equals code=0，统计分析断言 json-equals status=completed，工作区写入固定 change-path 或 artifact-path，新建自动化断言 json-equals 的 name',
       { minItems: 1, maxItems: 8 },
     ),
     verification: text('验证方式：回读、测试、构建、渲染、原始证据或专用工具'),

@@ -70,7 +70,11 @@ const PLANNERS: Record<(typeof OPERATION_TYPES)[number], Planner> = {
   async update(root, path, operation) {
     const existing = await unchangedFile(root, path, operation.expectedSha256, '更新');
     const before = stateOf(existing);
-    if (before.content === undefined) throw new Error(`“${path}”不是有效 UTF-8 文本，不能使用结构化文本补丁。`);
+    if (before.content === undefined) {
+      throw new Error(
+        `“${path}”不是有效 UTF-8 文本，不能使用结构化文本补丁。Office 文件可用 run_workspace_command 运行脚本，直接替换其中的文字。`,
+      );
+    }
     const edits = listValue(operation.edits, 1, MAX_EDITS, `更新“${path}”必须提供 1–50 项 edits。`);
     const after = edits.reduce<string>((content, edit) => applyEdit(path, content, edit), before.content);
     if (after === before.content) throw new Error(`“${path}”的结构化补丁没有产生实际变化。`);
