@@ -93,7 +93,9 @@ test('the stored form and its description', () => {
   expect(JSON.stringify(schedule)).toBe(
     '{"type":"rrule","startsAt":"2025-01-06T00:05:00.000Z","rrule":"FREQ=WEEKLY;INTERVAL=2;BYHOUR=9","timezone":"Asia/Shanghai"}',
   );
-  expect(describeAutomationSchedule(schedule)).toBe('每 2 周 · 09:05 · Asia/Shanghai');
+  expect(describeAutomationSchedule(schedule)).toBe('每 2 周 · 周一 · 09:05 · Asia/Shanghai');
+  const monthly = recurring('FREQ=MONTHLY', '2025-01-06T08:05:00+08:00');
+  expect(describeAutomationSchedule(monthly)).toBe('每月 · 6 日 · 08:05 · Asia/Shanghai');
   expect(recurrenceLabel('FREQ=WEEKLY;BYDAY=MO,FR;BYHOUR=8,14;BYMINUTE=30')).toBe('每周 · 周一、周五 · 08:30、14:30');
   expect(recurrenceLabel('FREQ=MONTHLY;BYMONTHDAY=1;UNTIL=20270301')).toBe('每月 · 1 日 · 到 2027-03-01 为止');
   expect(recurrenceLabel('FREQ=HOURLY;BYMINUTE=5;COUNT=3')).toBe('每小时 · 第 5 分 · 共 3 次');

@@ -90,22 +90,30 @@ export function recurrenceLabel(rrule: string): string | undefined {
 }
 
 function ruleLabels(rule: RecurrenceRule, zone: string, start?: Date): string[] {
+  const { byDay, byMonthDay } = start ? daysOf(rule, start) : rule;
   return [
     rhythmLabel(rule),
-    rule.byMonthDay.map((day) => `${day} 日`).join('、'),
-    rule.byDay.map((day) => weekdayLabels[day]).join('、'),
+    byMonthDay.map((day) => `${day} 日`).join('、'),
+    byDay.map((day) => weekdayLabels[day]).join('、'),
     timesLabel(rule, start),
     rule.count === undefined ? '' : `共 ${rule.count} 次`,
     rule.until === undefined ? '' : `到 ${toZonedWallClock(rule.until, zone).slice(0, 10)} 为止`,
   ].filter(Boolean);
 }
 
+/** The day that a weekly or monthly rule leaves open is that of its start. */
+function daysOf({ frequency, byDay, byMonthDay }: RecurrenceRule, start: Date) {
+  if (byDay.length > 0) return { byDay, byMonthDay };
+  if (frequency === 'WEEKLY') return { byDay: [start.getUTCDay()], byMonthDay };
+  const isOpen = frequency === 'MONTHLY' && byMonthDay.length === 0;
+  return { byDay, byMonthDay: isOpen ? [start.getUTCDate()] : byMonthDay };
+}
+
 /** The hour that a rule leaves open is that of its start, or every one. */
 function timesLabel({ frequency, byHour, byMinute }: RecurrenceRule, start?: Date): string {
-  if (byHour.length + byMinute.length === 0) return '';
   const isHourly = frequency === 'HOURLY' || frequency === 'MINUTELY';
   const hours = byHour.length > 0 || isHourly || !start ? byHour : [start.getUTCHours()];
-  if (hours.length === 0) return `第 ${byMinute.join('、')} 分`;
+  if (hours.length === 0) return byMinute.length > 0 ? `第 ${byMinute.join('、')} 分` : '';
   const minutes = byMinute.length > 0 ? byMinute : [start?.getUTCMinutes() ?? 0];
   return hours.flatMap((hour) => minutes.map((minute) => clockLabel(hour, minute))).join('、');
 }

@@ -1,6 +1,7 @@
 // What a user who is asked for approval reads in place of a tool's arguments.
 
 import { recurrenceLabel } from './schedule.ts';
+import type { JsonObject } from './values.ts';
 
 /** By argument. One that several tools share is called the same everywhere. */
 const argumentLabels: Partial<Record<string, string>> = {
@@ -292,12 +293,25 @@ const valueLabels: Partial<Record<string, Partial<Record<string, string>>>> = {
   freshness: { day: '一天内', week: '一周内', month: '一个月内', year: '一年内', any: '不限' },
 };
 
+/** By tool. They tell the host which automation or which state of a file is meant; a user decides by its name. */
+const machineMarks: Partial<Record<string, string>> = {
+  create_or_update_automation: 'id',
+  set_automation_status: 'id',
+  delete_automation: 'id',
+  apply_workspace_patch: 'expectedSha256',
+};
+
 const OUTSIDE_TOOL = /^mcp_/;
 const WALL_CLOCK = /^(\d{4}-\d\d-\d\d)T(\d\d:\d\d)(?::00(?:\.0+)?)?$/;
 
 /** The arguments of an outside tool keep the names that its server gave them. */
 export function argumentLabel(toolName: string, name: string): string {
   return (OUTSIDE_TOOL.test(toolName) ? undefined : argumentLabels[name]) ?? name;
+}
+
+/** The arguments, or a record or list among them, as far as a user is shown them. */
+export function withoutMachineMarks(toolName: string, args: object): JsonObject {
+  return Object.fromEntries(Object.entries(args).filter(([name]) => name !== machineMarks[toolName]));
 }
 
 /** "修改 1 · 原文" for `edits[0].oldText`. */

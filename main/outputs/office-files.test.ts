@@ -89,7 +89,7 @@ test('a report has its headings, lists and properties', async () => {
 });
 
 test('a report has its tables, the numbers of its text and references to be found', async () => {
-  const tables = '处理 | 产量\n:-: | --:\nN0 \\| 对照 | 5.12\nN180 | `a|b` | 多\n平均|\n\n|r|\n|-|\n|0.72**|';
+  const tables = '处理 | 产量\n:-: | --:\nN0 \\| 对照 | 5.12\nN180 | `a|b` | 多\n平均|\n注\n|r|\n|-|\n|0.72**|';
   const steps = '1. 整地\n2023. 年度\n2. 播种\n4. 收获\n* 表示差异显著\n见 [1]。';
   const { parts } = await written(createProfessionalDocument, {
     ...trialReport,
@@ -110,6 +110,7 @@ test('a report has its tables, the numbers of its text and references to be foun
   ]);
   expect(found(body, /<w:jc w:val="(\w+)"\/><\/w:pPr><w:r><w:(?:rPr|t)/g)).toContain('right');
   expect(body).toMatch(/<\/w:tbl><w:p>(?!.*<w:tbl>)/);
+  expect(body).toMatch(/<\/w:tbl><w:p><w:pPr><w:spacing [^>]*w:before="240"(?:(?!<w:p>).)*>注</);
   expect(found(body, /<w:numId .*?<w:t [^>]*>([^<]*)/g)).toEqual(['整地', '播种']);
   for (const text of ['2023. 年度', '4. 收获', '* 表示差异显著', '[1] 甲', '[2] 乙'])
     expect(body).toContain(`>${text}<`);

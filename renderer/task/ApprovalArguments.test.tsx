@@ -40,6 +40,13 @@ test.each<[string, JsonObject, string[]]>([
   ],
   ['apply_workspace_patch', { edits }, ['修改', '原文', 'a', '新文', edits[0]!.newText]],
   ['create_data_workbook', { columns: [] }, ['列', '无']],
+  ['set_automation_status', { id: 'fa641202-44fe', action: 'pause' }, ['操作', '暂停']],
+  ['delete_automation', { id: 'fa641202-44fe' }, []],
+  [
+    'apply_workspace_patch',
+    { operations: [{ type: 'delete', path: 'a.md', expectedSha256: '3484d231'.repeat(8) }] },
+    ['文件操作', '操作', '文件', '删除', 'a.md'],
+  ],
 ])('%s: %j', (toolName, args, rows) => {
   expect(rowsOf(toolName, args)).toEqual(rows);
 });

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { argumentLabel, argumentValueLabel } from '../../contracts/tool-arguments.ts';
+import { argumentLabel, argumentValueLabel, withoutMachineMarks } from '../../contracts/tool-arguments.ts';
 import { isRecord, type JsonObject } from '../../contracts/values.ts';
 
 /** A longer list takes too long to draw and to read. It stands as it was sent. */
@@ -14,9 +14,11 @@ interface ApprovalArgumentsProps {
 
 /** Each value stands in a row of its own beside its name, so that no text can pass for another argument. */
 export function ApprovalArguments({ toolName, args }: ApprovalArgumentsProps) {
+  const shown = Object.entries(withoutMachineMarks(toolName, args));
+  if (shown.length === 0) return null;
   return (
     <dl className="arguments">
-      {Object.entries(args).map(([name, value]) => (
+      {shown.map(([name, value]) => (
         <div key={name}>
           <dt>{argumentLabel(toolName, name)}</dt>
           <dd>{shownValue(toolName, name, value)}</dd>
@@ -33,7 +35,7 @@ function shownValue(toolName: string, name: string, value: unknown): ReactNode {
   if (value.length > MAX_LISTED) return <pre className="code">{JSON.stringify(value)}</pre>;
   const rows = value
     .filter((entry) => isRecord(entry) || Array.isArray(entry))
-    .map((entry): JsonObject => Object.fromEntries(Object.entries(entry)));
+    .map((entry) => withoutMachineMarks(toolName, entry));
   if (rows.length === value.length && rows.every(isTableRow))
     return <ValueTable toolName={toolName} rows={rows} hasHead={value.every(isRecord)} />;
   return (

@@ -45,6 +45,14 @@ function readParameters(args: JsonObject) {
   };
 }
 
+/** The corners lie on the circle, so that its area is missed by what the chords cut off. */
+function arcLimitation(quadrantSegments: number): string {
+  const angle = Math.PI / (2 * quadrantSegments);
+  const shortfall = (1 - Math.sin(angle) / angle) * 100;
+  const remedy = quadrantSegments < MAX_QUADRANT_SEGMENTS ? '；增大 quadrantSegments 可更接近真圆' : '';
+  return `圆弧以每四分之一圆 ${quadrantSegments} 段折线近似，整圆（点的缓冲区）的面积比真圆小约 ${shortfall.toPrecision(2)}%${remedy}。`;
+}
+
 /** The buffers of one layer, gathered feature by feature. */
 class BufferedLayer {
   readonly features: Feature[] = [];
@@ -178,6 +186,7 @@ export async function bufferGeoJson(root: string, args: JsonObject, signal?: Sto
     ),
     limitations: [
       '距离与面积按输入的米制投影平面计算；Quillfen 验证显式单位并拒绝已知地理 CRS/EPSG:3857，但不能替代测绘人员对自定义 CRS 定义、适用范围和形变的核验。',
+      arcLimitation(parameters.quadrantSegments),
       '缓冲区表示几何距离范围，不自动等同于施肥影响区、污染风险区、生态保护边界或任何法定控制线；阈值必须有专业依据。',
       coveredArea === undefined
         ? '输出保留各要素独立缓冲，重叠区域未自动融合，汇总面积可能重复计算；需要无重复总面积时应继续执行拓扑叠加或融合。'

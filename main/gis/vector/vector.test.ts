@@ -179,6 +179,17 @@ describe('buffer', () => {
     expect(readJson(root).crs.properties.name).toBe('EPSG:4547');
   });
 
+  test.each([
+    [undefined, '0.64%；增大 quadrantSegments'],
+    [32, '0.040%。'],
+  ])('with %s segments a quarter, says how much of a circle is missing', async (quadrantSegments, words) => {
+    const root = temporaryFolder({ 'plots.geojson': layerOf([{ type: 'Point', coordinates: [0, 0] }]) });
+    const { summary } = await bufferGeoJson(root, { ...args, ...LOCAL_SPACE, distanceMetres: 100, quadrantSegments });
+    const missing = (1 - summary.output.areaSquareMetres / (Math.PI * 100 ** 2)) * 100;
+    expect(missing).toBeCloseTo(Number.parseFloat(words), 2);
+    expect(summary.limitations.join()).toContain(`比真圆小约 ${words}`);
+  });
+
   test('counts what buffers share once in the area that they cover', async () => {
     const layer = layerOf([box(0, 0, 10, 10)], [box(0, 0, 10, 10)], [box(100, 0, 110, 10)]);
     const root = temporaryFolder({ 'plots.geojson': layer });

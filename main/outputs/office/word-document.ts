@@ -10,7 +10,7 @@ import {
   Packer,
   PageNumber,
   Paragraph,
-  type Table,
+  Table,
   TextRun,
 } from 'docx';
 import { isSignificanceNote } from '../../../contracts/emphasis.ts';
@@ -29,6 +29,8 @@ const INK = '202820';
 const PAGE_MARGIN = 1440;
 /** Of an A4 page, which the library takes unless told otherwise. */
 const TEXT_WIDTH = 11_906 - 2 * PAGE_MARGIN;
+/** A table has no spacing of its own. With this, what follows stands as far off as paragraphs from each other. */
+const SPACE_BELOW_TABLE = 240;
 const NUMBERING_REFERENCE = 'quillfen-numbering';
 
 const BULLET_ITEM = /^[-*•]\s+(\S.*)$/;
@@ -93,16 +95,17 @@ function listOf(number: number, lists: NumberedLists): number | undefined {
   return lists.current > MAX_NUMBERED_LISTS ? undefined : lists.current;
 }
 
-function lineParagraph(line: string, lists: NumberedLists): Paragraph {
+function lineParagraph(line: string, lists: NumberedLists, before?: number): Paragraph {
   if (!line) return new Paragraph({ children: [new TextRun('')] });
-  const spacing = { after: 80, ...lineSpacing(360) };
+  const spacing = { before, after: 80, ...lineSpacing(360) };
   const [, point] = BULLET_ITEM.exec(line) ?? [];
   if (point && !isSignificanceNote(line)) return new Paragraph({ text: point, bullet: { level: 0 }, spacing });
   const [, number, item] = NUMBERED_ITEM.exec(line) ?? [];
   const instance = item && listOf(Number(number), lists);
   if (instance)
     return new Paragraph({ text: item, numbering: { reference: NUMBERING_REFERENCE, level: 0, instance }, spacing });
-  return new Paragraph({ text: line, alignment: AlignmentType.BOTH, spacing: { after: 120, ...lineSpacing(400) } });
+  const textSpacing = { before, after: 120, ...lineSpacing(400) };
+  return new Paragraph({ text: line, alignment: AlignmentType.BOTH, spacing: textSpacing });
 }
 
 function contentBlocks(content: string, lists: NumberedLists): (Paragraph | Table)[] {
@@ -112,7 +115,11 @@ function contentBlocks(content: string, lists: NumberedLists): (Paragraph | Tabl
     const tableLines = tableLinesAt(lines, index);
     const table = wordTable(tableLines, TEXT_WIDTH);
     const taken = tableLines.length || 1;
-    blocks.push(...(table ? [table] : lines.slice(index, index + taken).map((line) => lineParagraph(line, lists))));
+    if (table) blocks.push(table);
+    else {
+      for (const line of lines.slice(index, index + taken))
+        blocks.push(lineParagraph(line, lists, blocks.at(-1) instanceof Table ? SPACE_BELOW_TABLE : undefined));
+    }
     index += taken;
     // Word joins a table to one that follows it directly.
     if (table && index === lines.length) blocks.push(lineParagraph('', lists));

@@ -1,6 +1,7 @@
 import { PauseIcon, PencilSimpleIcon, PlayIcon, TrashIcon } from '@phosphor-icons/react';
 import { useState } from 'react';
 import { type AutomationRecord, type AutomationRun, isUnreadRun } from '../../../contracts/automations.ts';
+import { describeAutomationSchedule } from '../../../contracts/schedule.ts';
 import { distinct } from '../../../contracts/values.ts';
 import { classNames, formatRelativeTime, Spinner, scheduleSummaryLabel, TextButton } from '../../kit/kit.ts';
 import { useShell } from '../../shell/shell-context.ts';
@@ -22,6 +23,7 @@ const localTime = (time: string, timeZone?: string) => new Date(time).toLocaleSt
 function factsOf({ nextRunAt, lastRunAt, schedule, destination, projects }: AutomationRecord) {
   const environments = distinct(projects.map(({ environment }) => environmentWords[environment])).join(' + ');
   return [
+    { label: '运行计划', value: describeAutomationSchedule(schedule) },
     { label: '下次运行', value: nextRunAt ? localTime(nextRunAt, schedule.timezone) : '暂无' },
     { label: '运行环境', value: destination === 'existing-task' ? '现有任务上下文' : environments },
     { label: '最近运行', value: lastRunAt ? formatRelativeTime(lastRunAt) : '尚未运行' },

@@ -50,6 +50,15 @@ describe('drawing', () => {
     expect([...page.querySelectorAll('th')].map((cell) => cell.style.textAlign)).toEqual(['', 'right', '']);
   });
 
+  test('keeps a bracketed unit whole in the heading of a table', () => {
+    const page = draw('|地块|尿素（公斤/亩）|**Yield (t/ha)**|均值（三年，折算）|\n|-|-|-|-|\n|东（一/二）|1|2|3|');
+    expect([...page.querySelectorAll('.unit')].map(({ textContent }) => textContent)).toEqual([
+      '（公斤/亩）',
+      '(t/ha)',
+    ]);
+    expect(page.querySelectorAll('th')[1]?.textContent).toBe('尿素（公斤/亩）');
+  });
+
   test.each([
     ['SOC（0.72**）、TN（0.65**），**r = 0.85***', 'SOC（0.72**）、TN（0.65**），<strong>r = 0.85</strong>*'],
     [

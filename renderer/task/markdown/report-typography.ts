@@ -1,14 +1,18 @@
 // A remark plugin that sets what models leave unsaid the way a report would.
 
-import type { Nodes, Paragraph, Root, Table } from 'mdast';
+import type { Nodes, Paragraph, PhrasingContent, Root, Table } from 'mdast';
 
 const FIGURE = /^[<>≤≥≈~+\-−±]?\s*\d[\d,]*(?:\.\d+)?(?:\s*[±–~]\s*\d[\d,]*(?:\.\d+)?)?\s*%?$/;
 const NO_VALUE = /^[-–—/]*$/;
+const BRACKETED_UNIT = /([（(][^\s，、；（()）]+[）)])/;
 
 export function reportTypography() {
   return (tree: Root, file: { value: unknown }) => {
     for (const block of tree.children) {
-      if (block.type === 'table') alignFigureColumns(block);
+      if (block.type === 'table') {
+        alignFigureColumns(block);
+        for (const heading of block.children[0]?.children ?? []) heading.children = withWholeUnits(heading.children);
+      }
       if (block.type === 'paragraph') displayLoneFormula(block, String(file.value));
     }
   };
@@ -21,6 +25,19 @@ function alignFigureColumns(table: Table): void {
     if (given || column === 0) return given;
     const values = rows.map((row) => plainText(row.children[column]).trim()).filter((text) => !NO_VALUE.test(text));
     return values.length > 0 && values.every((text) => FIGURE.test(text)) ? 'right' : given;
+  });
+}
+
+/** The heading of a narrow column may break before "（公斤/亩）", but not behind the slash in it. */
+function withWholeUnits(nodes: PhrasingContent[]): PhrasingContent[] {
+  return nodes.flatMap((node): PhrasingContent[] => {
+    if (node.type === 'strong') return [{ ...node, children: withWholeUnits(node.children) }];
+    if (node.type !== 'text') return [node];
+    return node.value.split(BRACKETED_UNIT).map((value, index) => {
+      const text = { type: 'text', value } as const;
+      if (index % 2 === 0) return text;
+      return { type: 'emphasis', data: { hName: 'span', hProperties: { className: ['unit'] } }, children: [text] };
+    });
   });
 }
 
