@@ -75,6 +75,14 @@ test('the figures of a ruled table keep their decimal points', { timeout: 120_00
   );
 });
 
+test('the upright lines of a faintly ruled table are not read as digits', { timeout: 120_000 }, async () => {
+  const { pages } = await project({ 'a.jpg': fixture('faint-table.jpg') }).recognize('a.jpg', { language: 'zh' });
+  const rows = pages[0]?.text.split('\n').map((line) => line.split(/\s+/).slice(1).join(' '));
+  expect(rows).toEqual(
+    expect.arrayContaining(['20-40 7.52 10.4 1.57 15.6', '40-60 7.37 7.9 1.64 23.9', '0-20 7.97 9.4 1.16 3.6']),
+  );
+});
+
 test('a text layer never starts the engine, and an engine that cannot start fails the call', async () => {
   const brokenData = temporaryFolder(languageFiles('.', 100_001, 100_001));
   const { recognize } = project({ 'a.pdf': fixture('printed.pdf') }, temporaryFolder(), brokenData);

@@ -1,5 +1,6 @@
 import type { Canvas } from '@napi-rs/canvas';
 import type { OcrSettings } from './records.ts';
+import { eraseUprightLines } from './ruled-lines.ts';
 
 const LEVELS = 256;
 const DEFAULT_THRESHOLD = 170;
@@ -16,6 +17,7 @@ export function preprocessCanvas(canvas: Canvas, preprocess: OcrSettings['prepro
   const image = context.getImageData(0, 0, canvas.width, canvas.height);
   setGrayLevels(image.data, (red, green, blue) => 0.299 * red + 0.587 * green + 0.114 * blue);
   const threshold = otsuThreshold(image.data);
+  eraseUprightLines(image, threshold);
   if (preprocess === 'high-contrast') {
     setGrayLevels(image.data, (gray) => (gray > threshold ? LEVELS - 1 : 0));
   } else {
