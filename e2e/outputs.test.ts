@@ -146,7 +146,8 @@ test.skipIf(!hasProgram('Rscript', '--version'))(
         errors: 0,
         repeatedIds: 0,
         outside: 0,
-        text: expect.stringContaining(trialFigure.caption.replace(/\s/g, '')),
+        // In the figure's caption more follows, so its full stop is gone.
+        text: expect.stringContaining(trialFigure.caption.replace(/\s|。$/g, '')),
       });
     }
 
