@@ -22,6 +22,8 @@ test.each([
   ['写一段土壤酸化的介绍，参考文献也要', [], true],
   ['检查一下 初稿.docx 的参考文献格式', [], false],
   ['我有论文要投稿，帮我写封投稿信', [], false],
+  ['检查 初稿.docx，标出引用编号不对的地方', [], false],
+  ['列出论文.pdf 里的所有图表标题', [], false],
 ])('%s after %j needs literature: %s', (prompt, earlier, expected) => {
   expect(shouldRetrieveResearch(prompt, false, earlier)).toBe(expected);
 });

@@ -119,7 +119,7 @@ test.each([
   [
     'create_or_update_automation',
     { id: 'weekly' },
-    /^周报 · .*\n每天 · 08:00 · Asia\/Shanghai · 下次运行 20\d\d\/\d+\/\d+周. 08:00$/,
+    /^周报 · .*\n每天 · 08:00 · Asia\/Shanghai · 下次运行 20\d\d\/\d+\/\d+ 周. 08:00$/,
   ],
   ['set_automation_status', { id: 'weekly', action: 'pause' }, /^周报 · 暂停后不再自动运行/],
   ['delete_automation', { id: 'weekly' }, /^周报 · 将永久删除/],

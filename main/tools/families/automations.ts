@@ -66,7 +66,8 @@ async function findStored(list: () => Promise<AutomationRecord[]>, id: string): 
 }
 
 function nextRunLabel(instant: string | undefined, timeZone: string): string {
-  return `下次运行 ${instant ? new Date(instant).toLocaleString('zh-CN', { ...CLOCK, timeZone }) : '暂无'}`;
+  const time = instant && new Date(instant).toLocaleString('zh-CN', { ...CLOCK, timeZone });
+  return `下次运行 ${time?.replace('周', ' 周') ?? '暂无'}`;
 }
 
 function describeTimes(given: AutomationSchedule): string {
@@ -212,7 +213,11 @@ const setAutomationStatus = defineTool({
     { id: idParameter, action: choice(ACTIONS, 'pause：暂停；resume：恢复；run-now：立即运行一次，不改变原有计划') },
     ['id', 'action'],
   ),
-  card: (args) => ({ label: '等待批准自动化操作', kind: 'write', detail: `操作：${shownText(args.action, '待核验')}` }),
+  card: (args) => ({
+    label: '等待批准自动化操作',
+    kind: 'write',
+    detail: `操作：${argumentValueLabel('set_automation_status', 'action', shownText(args.action, '待核验'))}`,
+  }),
   async prepare(args, context) {
     const setStatus = needed(context.services.setAutomationStatus);
     const runNow = needed(context.services.runAutomationNow);

@@ -18,7 +18,7 @@ const section = objectSchema(
 export const documentTool = deliverableTool({
   name: 'create_professional_document',
   description:
-    '生成可在 Word 或 WPS 中继续编辑的真实 DOCX，适用于论文稿件、开题报告、试验方案、专业报告和毕业论文。正文必须具体、完整，不得编造参考文献。正文是纯文本：每行一段，以“- ”或“1. ”开头的行成为列表项，Markdown 表格成为 Word 表格（表题写在表前单独一行），其他 Markdown 标记不会被解析。已有的文件会整个重写，不保留原来的版式、页眉和图片；用户只想改其中几处文字时，用 run_workspace_command 运行脚本，直接替换文件里的这些文字。',
+    '生成可在 Word 或 WPS 中继续编辑的真实 DOCX，适用于论文稿件、开题报告、试验方案、专业报告和毕业论文。正文必须具体、完整，不得编造参考文献。正文是纯文本：每行一段，以“- ”或“1. ”开头的行成为列表项，Markdown 表格成为 Word 表格（表题写在表前单独一行），其他 Markdown 标记不会被解析。一页约容纳两个小节、300 字和一张小表。已有的文件会整个重写，不保留原来的版式、页眉和图片；用户只想改其中几处文字时，用 run_workspace_command 运行脚本，直接替换文件里的这些文字。',
   parameters: objectSchema(
     {
       path: targetPath('.docx'),
