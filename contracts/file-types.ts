@@ -69,6 +69,9 @@ export const attachmentKindExtensions: readonly (readonly [AttachmentKind, Reado
   ['data', extensions('.csv .tsv .json .jsonl .parquet .sav .dta')],
 ];
 
+/** What belongs to a .shp and says nothing without it. */
+export const shapefilePartExtensions = extensions('.shx .dbf .prj .cpg');
+
 /** Every extension that previews or attachments know. */
 export const knownFileExtensions: ReadonlySet<string> = new Set([
   ...textExtensions,

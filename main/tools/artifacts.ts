@@ -1,10 +1,11 @@
 import { posix } from 'node:path';
+import { attachmentKind, shapefilePartExtensions } from '../../contracts/file-types.ts';
 import type { ArtifactType } from '../../contracts/task.ts';
 import type { ArtifactDraft } from '../../contracts/tools.ts';
 
-/** Every other file counts as text. */
+/** Besides vector and raster data, which are maps. Every other file counts as text. */
 const EXTENSIONS_BY_TYPE: [ArtifactType, string[]][] = [
-  ['map', ['.geojson', '.gpkg', '.shp', '.kml', '.qgz', '.mxd']],
+  ['map', ['.qgz', '.mxd', ...shapefilePartExtensions]],
   ['document', ['.doc', '.docx', '.rtf', '.odt']],
   ['spreadsheet', ['.csv', '.tsv', '.xls', '.xlsx', '.ods']],
   ['presentation', ['.ppt', '.pptx', '.odp']],
@@ -12,6 +13,7 @@ const EXTENSIONS_BY_TYPE: [ArtifactType, string[]][] = [
 ];
 
 export function artifactType(path: string): ArtifactType {
+  if (['vector', 'raster'].includes(attachmentKind(path))) return 'map';
   const extension = posix.extname(path).toLowerCase();
   return EXTENSIONS_BY_TYPE.find(([, extensions]) => extensions.includes(extension))?.[0] ?? 'markdown';
 }

@@ -6,6 +6,7 @@ import { writeReport } from '../frame/outputs.ts';
 import { EXTENSIONS, requireDifferentPaths, requireExtension } from '../frame/paths.ts';
 import { reportHead, warningsOf } from '../frame/report.ts';
 import { type StopSignal, throwIfStopped } from '../frame/stop-signal.ts';
+import { listing } from '../listing.ts';
 import { requireFittingSpace } from './contradicted-crs.ts';
 import { type GeometryEngine, withGeometryEngine } from './geometry-engine.ts';
 import {
@@ -157,6 +158,7 @@ export async function analyzeGeoJson(root: string, args: JsonObject, signal?: St
     bbox: found.valid.map(({ geometry }) => geometryBbox(geometry)).reduce<Bbox | undefined>(mergeBbox, undefined),
     propertySchema: propertySchemaOf(layer.features),
     metrics: metricsOf(measures, mode),
+    ...listing('measures', measures),
     warnings: warningsOf(
       mode === 'disabled-web-mercator' &&
         'EPSG:3857/Web Mercator 仅适合显示，本报告未计算面积或长度；请先重投影到当地等积或合适投影坐标系。',

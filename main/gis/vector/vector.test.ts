@@ -77,6 +77,10 @@ describe('audit', () => {
       bbox: [0, 0, 100, 100],
       propertySchema: { constructor: ['string'], soc: ['null', 'number'] },
       metrics: { mode: 'planar-metres', includedFeatures: 2, polygonAreaHectares: 1, lineLengthMetres: 50 },
+      measures: [
+        { index: 0, id: 'a', areaSquareMetres: 10_000 },
+        { index: 3, lengthMetres: 50 },
+      ],
       warnings: [expect.stringMatching(/^3 个要素未通过/), '1 个要素缺少几何。', '标识字段存在重复值，示例：a、a。'],
     });
   });

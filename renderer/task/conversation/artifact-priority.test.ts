@@ -19,6 +19,11 @@ test('a figure and a report that were both asked for stand side by side, apart f
   };
   expect(named('run.log', '虫数图.svg', '小结.docx')).toEqual([['小结.docx', '虫数图.svg'], ['run.log']]);
   expect(named('run.log', 'README.md')).toEqual([['README.md'], ['run.log']]);
+  expect(named('锌超标点.cpg', '锌超标点.dbf', '锌超标点.prj', '锌超标点.shp', '锌超标点.shx')[0]).toEqual([
+    '锌超标点.shp',
+  ]);
+  expect(named('缓冲汇总.json', '缓冲.geojson')).toEqual([['缓冲.geojson'], ['缓冲汇总.json']]);
+  expect(named('换算 · 运行报告', '换算.json')[0]).toEqual(['换算.json']);
   expect(named('a.png', 'b.png', 'c.png', 'd.png').map((group) => group.length)).toEqual([3, 1]);
   expect(named()).toEqual([[], []]);
 });

@@ -1,7 +1,18 @@
+import { fileExtension, shapefilePartExtensions } from '../../../contracts/file-types.ts';
 import type { TaskArtifact } from '../../../contracts/task.ts';
 import { clamp } from '../../../contracts/values.ts';
 
-const deliverableExtensionOrder = ['docx', 'pdf', 'pptx', 'xlsx', 'png', 'tif', 'tiff', 'svg', 'md'];
+const deliverableExtensionOrder = [
+  ['.docx'],
+  ['.pdf'],
+  ['.pptx'],
+  ['.xlsx'],
+  ['.png'],
+  ['.tif'],
+  ['.tiff', '.geojson', '.gpkg', '.shp', '.kml'],
+  ['.svg'],
+  ['.md'],
+];
 /** Latin words count only as a whole: "manuscript" is no script, and "temperature" nothing temporary. */
 const mainDeliverablePattern =
   /报告|大纲|开题|论文|方案|海报|成果|结果|图件|地图|工作簿|汇总|(?<![a-z])(presentation|poster|report|manuscript)s?(?![a-z])/i;
@@ -14,13 +25,19 @@ const READY_SCORE = 24;
 const MAIN_DELIVERABLE_SCORE = 64;
 const AUXILIARY_SCORE = -96;
 const OTHER_EXTENSION_SCORE = -12;
+/** Mostly a tool's record of its work, whatever it is called. One that was asked for still comes before a run's log. */
+const JSON_SCORE = -24;
 
 export function artifactPriority({ name, path, status }: Pick<TaskArtifact, 'name' | 'path' | 'status'>): number {
-  const isAuxiliary = auxiliaryFilePattern.test(`${name} ${path}`) && !readersFilePattern.test(name);
-  const position = deliverableExtensionOrder.indexOf(name.slice(name.lastIndexOf('.') + 1).toLowerCase());
+  const extension = fileExtension(name);
+  const isAuxiliary =
+    shapefilePartExtensions.has(extension) ||
+    (auxiliaryFilePattern.test(`${name} ${path}`) && !readersFilePattern.test(name));
+  const position = deliverableExtensionOrder.findIndex((equals) => equals.includes(extension));
+  const nameScore = mainDeliverablePattern.test(name) ? MAIN_DELIVERABLE_SCORE : 0;
   return (
     (status === 'ready' ? READY_SCORE : 0) +
-    (mainDeliverablePattern.test(name) ? MAIN_DELIVERABLE_SCORE : 0) +
+    (extension === '.json' ? JSON_SCORE : nameScore) +
     (isAuxiliary ? AUXILIARY_SCORE : 0) +
     (position < 0 ? OTHER_EXTENSION_SCORE : -position)
   );

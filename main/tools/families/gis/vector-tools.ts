@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../../../contracts/values.ts';
+import { listing } from '../../../gis/listing.ts';
 import { shownText } from '../../activity-card.ts';
 import { choice, flag, integer, list, number, objectSchema, text } from '../../schema.ts';
 import { anyCoordinateUnit, metresOnly } from './parameters.ts';
@@ -7,17 +8,9 @@ import { defineGisTool } from './tool-record.ts';
 const MAX_SHOWN_SKIPS = 100;
 const MAX_SHOWN_POINTS = 50;
 const MAX_SHOWN_LAYER_CHARS = 120;
-/** Some two hundred pieces. A longer list is left to a script, since its beginning alone answers nothing. */
-const MAX_LISTING_CHARS = 20_000;
 
 function inputToOutput(args: JsonObject): string {
   return `${shownText(args.inputPath)} → ${shownText(args.outputPath)}`;
-}
-
-/** The figures of each feature, so that an answer can be written without reading the geometry of the written file. */
-function listing(name: string, entries: object[]) {
-  const isShort = JSON.stringify(entries).length <= MAX_LISTING_CHARS;
-  return { [name]: isShort ? entries : [], [`${name}Truncated`]: !isShort };
 }
 
 const analyzeGeoJson = defineGisTool({
@@ -30,7 +23,7 @@ const analyzeGeoJson = defineGisTool({
       outputPath: text('项目空间内 .json 质检报告输出，不能覆盖输入'),
       sourceCrs: text('经过核验的 CRS，如 EPSG:4326、EPSG:4490、EPSG:32651'),
       coordinateUnit: anyCoordinateUnit('输入坐标单位；禁止猜测'),
-      idField: text('可选唯一标识字段，用于查重'),
+      idField: text('可选唯一标识字段，如地块编号或区县名；用于查重，并标明各要素的面积或长度'),
     },
     ['inputPath', 'outputPath', 'sourceCrs', 'coordinateUnit'],
   ),
