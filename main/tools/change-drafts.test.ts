@@ -7,24 +7,36 @@ import { deletedChange, existingFile, textChange } from './change-drafts.ts';
 const changeOf = (content: string | undefined, after: string) =>
   textChange('a.txt', { exists: content !== undefined, content }, after);
 
-/** The same hunk, worked out the obvious way. */
-function hunkBySplitting(beforeText: string, afterText: string): string[] {
-  const [before = [], after = []] = [beforeText, afterText].map((text) => text.split('\n'));
-  let firstLine = 1;
-  for (; before.length && before[0] === after[0]; firstLine += 1) for (const lines of [before, after]) lines.shift();
-  while (before.length && before.at(-1) === after.at(-1)) for (const lines of [before, after]) lines.pop();
-  const header = `@@ -${firstLine},${before.length} +${firstLine},${after.length} @@`;
-  return [header, ...before.map((line) => `-${line}`), ...after.map((line) => `+${line}`)];
+/** What the diff makes of the old text; nothing if it takes out a line that isn't there. */
+function patched(before: string, diff: string): string | undefined {
+  const rest = before.split('\n');
+  const lines: string[] = [];
+  let passed = 0;
+  for (const row of diff.split('\n').slice(2)) {
+    const firstLine = Number(/^@@ -(\d+)/.exec(row)?.[1]);
+    if (firstLine) lines.push(...rest.slice(passed, firstLine - 1));
+    if (firstLine) passed = firstLine - 1;
+    else if (row.startsWith('+')) lines.push(row.slice(1));
+    else if (rest[passed++] !== row.slice(1)) return undefined;
+  }
+  return [...lines, ...rest.slice(passed)].join('\n');
 }
 
-test('scanning finds the same hunk as splitting, for every pair of short texts', () => {
+test('the diff leads from the old to the new text, for every pair of short texts', () => {
   const textsUpTo = (length: number): string[] =>
     length ? ['', ...textsUpTo(length - 1).flatMap((text) => [`${text}a`, `${text}b`, `${text}\n`])] : [''];
   const texts = textsUpTo(4);
-  const differing = texts.flatMap((before) =>
-    texts.filter((after) => !changeOf(before, after).diff?.endsWith(hunkBySplitting(before, after).join('\n'))),
+  const wrong = texts.flatMap((before) =>
+    texts.filter((after) => patched(before, changeOf(before, after).diff ?? '') !== after),
   );
-  expect(differing).toEqual([]);
+  expect(wrong).toEqual([]);
+});
+
+test('two changed cells are two lines each, not all that lie between them', () => {
+  const table = Array.from({ length: 40 }, (_, index) => `${index},${index * 2}`);
+  const { summary, diff } = changeOf(table.join('\n'), table.with(30, '30,6').with(39, '39,7').join('\n'));
+  expect(summary).toBe('修改文本：+2 / -2');
+  expect(diff).toBe('--- a/a.txt\n+++ b/a.txt\n@@ -31,1 +31,1 @@\n-30,60\n+30,6\n@@ -40,1 +40,1 @@\n-39,78\n+39,7');
 });
 
 test('a change deep inside a long text is one row, whatever its line ends', () => {

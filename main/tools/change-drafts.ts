@@ -6,7 +6,7 @@ import { errorCode } from '../../contracts/errors.ts';
 import type { FileChangeDraft } from '../../contracts/tools.ts';
 import { readWorkspaceFile, resolveWithinRoot, withForwardSlashes } from '../workspace/workspace.ts';
 import { withoutEffect } from './define-tool.ts';
-import { changedLines, renderDiff } from './line-diff.ts';
+import { type ChangedLines, changedLines, renderDiff } from './line-diff.ts';
 
 export interface PriorFileState {
   exists: boolean;
@@ -49,10 +49,9 @@ export async function existingFile(
 
 export function textChange(givenPath: string, before: PriorFileState, after: string): FileChangeDraft {
   const path = withForwardSlashes(givenPath);
-  const lines = changedLines(before.content, after);
-  const additions = lines.added.count;
-  const deletions = lines.removed.count;
-  const hunk = `@@ -${lines.firstLine},${deletions} +${lines.firstLine},${additions} @@`;
+  const changes = changedLines(before.content, after);
+  const additions = total(changes, 'added');
+  const deletions = total(changes, 'removed');
   return {
     path,
     operation: before.exists ? 'modified' : 'added',
@@ -60,7 +59,7 @@ export function textChange(givenPath: string, before: PriorFileState, after: str
     summary: before.exists ? `修改文本：+${additions} / -${deletions}` : `新增文本：${additions} 行`,
     additions,
     deletions,
-    diff: renderDiff([`--- a/${path}`, `+++ b/${path}`, hunk], lines),
+    diff: renderDiff([`--- a/${path}`, `+++ b/${path}`], changes),
     ...UNTRACKED,
   };
 }
@@ -85,8 +84,8 @@ export function deletedChange(path: string, before: PriorFileState): FileChangeD
       ...UNTRACKED,
     };
   }
-  const lines = changedLines(before.content, undefined);
-  const deletions = lines.removed.count;
+  const changes = changedLines(before.content, undefined);
+  const deletions = total(changes, 'removed');
   return {
     path,
     operation: 'deleted',
@@ -94,7 +93,11 @@ export function deletedChange(path: string, before: PriorFileState): FileChangeD
     summary: `删除文本：-${deletions}`,
     additions: 0,
     deletions,
-    diff: renderDiff([`--- a/${path}`, '+++ /dev/null', `@@ -1,${deletions} +0,0 @@`], lines),
+    diff: renderDiff([`--- a/${path}`, '+++ /dev/null'], changes),
     ...UNTRACKED,
   };
+}
+
+function total(changes: ChangedLines[], side: 'added' | 'removed'): number {
+  return changes.reduce((sum, change) => sum + change[side].count, 0);
 }

@@ -1,6 +1,12 @@
-// A one-hunk diff of two texts. Outputs reach 64 MB, so the texts are scanned and never split into lines.
+// A diff of two texts. Outputs reach 64 MB, so the texts are scanned, and only what lies between their common ends is
+// split into lines, if it isn't too long.
+
+import { lineEdits } from './line-edits.ts';
 
 const MAX_DIFF_ROWS = 500;
+const MAX_COMPARED_LINES = 20_000;
+/** More changed lines stand in one block: who reviews them sees a new text. */
+const MAX_EDITED_LINES = 200;
 /** An SVG or a GeoJSON file is one line, which would otherwise go into the task whole. */
 const MAX_ROW_CHARS = 2_000;
 const COMPARED_BLOCK_CHARS = 16_384;
@@ -12,9 +18,10 @@ export interface LineRun {
   count: number;
 }
 
+/** Both first lines count from 1. */
 export interface ChangedLines {
-  /** Counted from 1; the same on both sides. */
-  firstLine: number;
+  firstRemoved: number;
+  firstAdded: number;
   removed: LineRun;
   added: LineRun;
 }
@@ -60,14 +67,44 @@ function commonTailLength(before: string, after: string, headLength: number): nu
   return before.length - lineEnd(before, before.length - length);
 }
 
-/** What lies between the lines that both texts begin and end with. An absent text has no lines. */
-export function changedLines(beforeText: string | undefined, afterText: string | undefined): ChangedLines {
+/** The places where the texts differ. An absent text has no lines. */
+export function changedLines(before: string | undefined, after: string | undefined): ChangedLines[] {
+  const whole = differingMiddle(before, after);
+  const { removed, added, firstRemoved, firstAdded } = whole;
+  if (Math.max(removed.count, added.count) > MAX_COMPARED_LINES) return [whole];
+  const [oldLines, newLines] = [linesOf(removed), linesOf(added)];
+  const edits = lineEdits(oldLines, newLines, MAX_EDITED_LINES);
+  if (!edits?.length) return [whole];
+  return edits.map((edit) => ({
+    firstRemoved: firstRemoved + edit.oldFrom,
+    firstAdded: firstAdded + edit.newFrom,
+    removed: runOf(oldLines, edit.oldFrom, edit.removed),
+    added: runOf(newLines, edit.newFrom, edit.added),
+  }));
+}
+
+function linesOf({ text, start, count }: LineRun): string[] {
+  return text.slice(start).split('\n', count);
+}
+
+function runOf(lines: string[], from: number, count: number): LineRun {
+  return { text: lines.slice(from, from + count).join('\n'), start: 0, count };
+}
+
+/** What lies between the lines that both texts begin and end with. */
+function differingMiddle(beforeText: string | undefined, afterText: string | undefined): ChangedLines {
   const [before, after] = [beforeText, afterText].map((text) => text?.replaceAll('\r\n', '\n'));
   const areComparable = before !== undefined && after !== undefined;
   const head = areComparable ? commonHeadLength(before, after) : 0;
   const tail = areComparable ? commonTailLength(before, after, head) : 0;
   const middle = (text?: string) => (text === undefined ? NO_LINES : linesBetween(text, head, text.length + 1 - tail));
-  return { firstLine: linesBetween(before ?? '', 0, head).count + 1, removed: middle(before), added: middle(after) };
+  const firstLine = linesBetween(before ?? '', 0, head).count + 1;
+  return {
+    firstRemoved: firstLine,
+    firstAdded: after === undefined ? 0 : firstLine,
+    removed: middle(before),
+    added: middle(after),
+  };
 }
 
 function markedRows(mark: string, { text, start, count }: LineRun, maximum: number): string[] {
@@ -84,10 +121,16 @@ function cutRow(row: string): string {
   return row.length > MAX_ROW_CHARS ? row.slice(0, MAX_ROW_CHARS).replace(/[\ud800-\udbff]$/, '') : row;
 }
 
-export function renderDiff(header: string[], { removed, added }: ChangedLines): string {
-  const rows = [...header, ...markedRows('-', removed, MAX_DIFF_ROWS - header.length)];
-  rows.push(...markedRows('+', added, MAX_DIFF_ROWS - rows.length));
-  const hasMoreRows = header.length + removed.count + added.count > MAX_DIFF_ROWS;
-  const isCut = hasMoreRows || rows.some((row) => row.length > MAX_ROW_CHARS);
+export function renderDiff(fileHeader: string[], changes: ChangedLines[]): string {
+  const rows = [...fileHeader];
+  let total = rows.length;
+  for (const { firstRemoved, firstAdded, removed, added } of changes) {
+    total += 1 + removed.count + added.count;
+    if (rows.length >= MAX_DIFF_ROWS) continue;
+    rows.push(`@@ -${firstRemoved},${removed.count} +${firstAdded},${added.count} @@`);
+    rows.push(...markedRows('-', removed, MAX_DIFF_ROWS - rows.length));
+    rows.push(...markedRows('+', added, MAX_DIFF_ROWS - rows.length));
+  }
+  const isCut = total > MAX_DIFF_ROWS || rows.some((row) => row.length > MAX_ROW_CHARS);
   return [...rows.map(cutRow), ...(isCut ? ['[diff 已截断]'] : [])].join('\n');
 }

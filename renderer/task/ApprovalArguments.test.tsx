@@ -33,10 +33,10 @@ test.each<[string, JsonObject, string[]]>([
     {
       rows: [
         ['甲', null],
-        ['乙', 5.2],
+        ['采样时下过雨，表层偏湿，镉未检出', 5.2],
       ],
     },
-    ['行', '甲', '无', '乙', '5.2'],
+    ['行', '甲', '无', '采样时下过雨，表层偏湿，镉未检出', '5.2'],
   ],
   ['apply_workspace_patch', { edits }, ['修改', '原文', 'a', '新文', edits[0]!.newText]],
   ['create_data_workbook', { columns: [] }, ['列', '无']],

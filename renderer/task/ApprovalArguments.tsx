@@ -4,7 +4,7 @@ import { isRecord, type JsonObject } from '../../contracts/values.ts';
 
 /** A longer list takes too long to draw and to read. It stands as it was sent. */
 const MAX_LISTED = 200;
-/** In characters of JSON. */
+/** In characters of JSON. Longer values of records stand below each other, each with its name. */
 const MAX_CELL = 18;
 
 interface ApprovalArgumentsProps {
@@ -36,8 +36,8 @@ function shownValue(toolName: string, name: string, value: unknown): ReactNode {
   const rows = value
     .filter((entry) => isRecord(entry) || Array.isArray(entry))
     .map((entry) => withoutMachineMarks(toolName, entry));
-  if (rows.length === value.length && rows.every(isTableRow))
-    return <ValueTable toolName={toolName} rows={rows} hasHead={value.every(isRecord)} />;
+  const isTable = rows.length === value.length && rows.every((row) => isTableRow(row, !value.some(isRecord)));
+  if (isTable) return <ValueTable toolName={toolName} rows={rows} hasHead={value.every(isRecord)} />;
   return (
     <ul>
       {value.map((entry, index) => (
@@ -47,10 +47,9 @@ function shownValue(toolName: string, name: string, value: unknown): ReactNode {
   );
 }
 
-/** A table of longer values would be all narrow columns. */
-function isTableRow(row: JsonObject): boolean {
+function isTableRow(row: JsonObject, isDataRow: boolean): boolean {
   return Object.values(row).every(
-    (value) => value === null || (typeof value !== 'object' && JSON.stringify(value).length <= MAX_CELL),
+    (value) => value === null || (typeof value !== 'object' && (isDataRow || JSON.stringify(value).length <= MAX_CELL)),
   );
 }
 
@@ -63,25 +62,27 @@ interface ValueTableProps {
 function ValueTable({ toolName, rows, hasHead }: ValueTableProps) {
   const names = [...new Set(rows.flatMap((row) => Object.keys(row)))];
   return (
-    <table>
-      {hasHead && (
-        <thead>
-          <tr>
-            {names.map((name) => (
-              <th key={name}>{argumentLabel(toolName, name)}</th>
-            ))}
-          </tr>
-        </thead>
-      )}
-      <tbody>
-        {rows.map((row, index) => (
-          <tr key={index}>
-            {names.map((name) => (
-              <td key={name}>{name in row && argumentValueLabel(toolName, name, row[name])}</td>
-            ))}
-          </tr>
-        ))}
-      </tbody>
-    </table>
+    <div className="table">
+      <table>
+        {hasHead && (
+          <thead>
+            <tr>
+              {names.map((name) => (
+                <th key={name}>{argumentLabel(toolName, name)}</th>
+              ))}
+            </tr>
+          </thead>
+        )}
+        <tbody>
+          {rows.map((row, index) => (
+            <tr key={index}>
+              {names.map((name) => (
+                <td key={name}>{name in row && argumentValueLabel(toolName, name, row[name])}</td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
   );
 }
