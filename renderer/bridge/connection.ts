@@ -6,6 +6,7 @@ import {
   type PageMessage,
   RECEIVE_FUNCTION,
 } from '../../contracts/wire.ts';
+import { hasUsersAttention } from '../kit/window-attention.ts';
 
 type Listener = (payload: unknown) => void;
 
@@ -38,7 +39,7 @@ export function connect(send: (text: string) => void): Connection {
     send(JSON.stringify({ id, channel, args: Object.assign({}, args) } satisfies PageMessage));
 
   function notify(id: string, { title, body, onlyWhenUnfocused }: DesktopNotification): void {
-    if (onlyWhenUnfocused && document.hasFocus() && !document.hidden) return;
+    if (onlyWhenUnfocused && hasUsersAttention()) return;
     new Notification(title, { body }).onclick = () => write(BRIDGE_CHANNELS.notificationClicked, [id]);
   }
 

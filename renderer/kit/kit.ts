@@ -39,4 +39,5 @@ export * from './time.ts';
 export * from './tooltip.tsx';
 export * from './use-requests.ts';
 export * from './vault-sync-summary.ts';
+export * from './window-attention.ts';
 export * from './zoom.ts';

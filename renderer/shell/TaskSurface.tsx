@@ -113,7 +113,7 @@ function Prompt() {
       onReturnPrompt={shell.returnPrompt}
       onAttachments={shell.changeAttachments}
       onTask={shell.applyTaskUpdate}
-      onChangeTask={shell.changeTask}
+      onChangeTask={(taskId, change) => shell.keepRead(taskId, () => shell.changeTask(taskId, change))}
       draft={shell.store.get().promptDraft}
       onDraft={shell.notePromptDraft}
       onToast={shell.showToast}

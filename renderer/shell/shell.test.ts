@@ -4,9 +4,15 @@ import type { AgentEvent } from '../../contracts/run.ts';
 import type { ApprovalRequest, Task } from '../../contracts/task.ts';
 import { createTaskRecord } from '../kit/kit.ts';
 import { connectShell } from './connect-shell.ts';
-import { createShell } from './shell.ts';
+import { createShell, type Shell } from './shell.ts';
 import { emptySettings } from './state/initial-state.ts';
-import { findTask, selectRightPaneView, selectShownTaskId, selectTabs } from './state/selectors.ts';
+import {
+  findTask,
+  selectActivityUnread,
+  selectRightPaneView,
+  selectShownTaskId,
+  selectTabs,
+} from './state/selectors.ts';
 
 const task = (id: string, fields: Partial<Task> = {}, folder = '/soil'): Task => ({
   ...createTaskRecord(id, folder),
@@ -53,6 +59,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.useRealTimers();
+  vi.restoreAllMocks();
   vi.unstubAllGlobals();
 });
 
@@ -74,6 +81,12 @@ describe('run events', () => {
     delta: text,
     ...other,
   });
+
+  const chatBeside = (shell: Shell) => {
+    shell.selectTask('b');
+    shell.openSideChat();
+    shell.setQuickChatTaskId('a');
+  };
 
   test('deltas are applied in one update that leaves the lists and the other messages alone', async () => {
     const { shell, emit, state } = await boot([streaming('')]);
@@ -115,6 +128,20 @@ describe('run events', () => {
     expect(state()).toMatchObject({ tasks: [failed], toast: { text: '连接中断' } });
     vi.advanceTimersByTime(1);
     expect(state().toast).toBeUndefined();
+  });
+
+  test.each([
+    ['before the user’s eyes', 0, true, () => {}],
+    ['in the side chat', 0, true, chatBeside],
+    ['behind another task', 1, true, (shell: Shell) => shell.selectTask('b')],
+    ['behind a page', 1, true, (shell: Shell) => shell.openLibrary()],
+    ['while the user is elsewhere', 1, false, () => {}],
+  ])('a run that ends %s leaves %i unread', async (_place, unread, hasFocus, arrange) => {
+    const { shell, emit, state } = await boot([task('a'), task('b')]);
+    vi.spyOn(document, 'hasFocus').mockReturnValue(hasFocus);
+    arrange(shell);
+    emit({ type: 'completed', ...of, task: task('a', { status: 'completed', updatedAt: '9999' }) });
+    expect(selectActivityUnread(state())).toBe(unread);
   });
 });
 

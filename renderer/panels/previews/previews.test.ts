@@ -29,6 +29,12 @@ describe('a Markdown file', () => {
     expect(parseDocument('# 题\n'.repeat(70), '').outline).toHaveLength(60);
   });
 
+  test('is drawn whole, with only the line breaks that are marked as such', () => {
+    const text = '甲 0.72**\n乙  \n丙 $2~$3\n\n## 其他检索来源\n\n***';
+    expect(drawn(text, 'p').map(textOf)).toEqual(['甲 0.72**\n乙\n丙 $2~$3']);
+    expect(['br', 'h2', 'hr'].map((name) => drawn(text, name).length)).toEqual([1, 1, 1]);
+  });
+
   test('loses no row, item or line where a long block continues in the next slice', () => {
     const all = numbers(1_500).map(String);
     const table = `| 小区 |\n|---|\n${all.map((row) => `| ${row} |`).join('\n')}`;

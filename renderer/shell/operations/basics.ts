@@ -1,5 +1,7 @@
+import type { Task } from '../../../contracts/task.ts';
+import { hasUsersAttention } from '../../kit/kit.ts';
 import { reopenApprovals } from '../state/approval-prompt.ts';
-import { selectActiveTasks } from '../state/selectors.ts';
+import { isTaskOnScreen, selectActiveTasks } from '../state/selectors.ts';
 import type { ShellStore } from '../state/shell-store.ts';
 import { navigationOperations } from './navigation.ts';
 import { rightPaneOperations, sidebarOperations, tabOperations } from './panes.ts';
@@ -10,6 +12,7 @@ import { toastOperations } from './toasts.ts';
 
 /** The operations that only change the page. Those that ask the main process are built on them. */
 export function basicOperations(store: ShellStore) {
+  const records = recordOperations(store);
   const readMarks = readMarkOperations(store);
   const navigation = navigationOperations(store);
   return {
@@ -21,7 +24,12 @@ export function basicOperations(store: ShellStore) {
       navigation.selectTask(taskId, { page: undefined });
     },
     reopenApprovals: (taskId: string) => store.set((state) => reopenApprovals(state, taskId)),
-    ...recordOperations(store),
+    ...records,
+    /** What happens before the user's eyes counts as read. */
+    applyTaskUpdate: (task: Task) => {
+      records.applyTaskUpdate(task);
+      if (hasUsersAttention() && isTaskOnScreen(store.get(), task.id)) readMarks.markTaskRead(task);
+    },
     ...promptOperations(store),
     ...toastOperations(store),
     ...readMarks,

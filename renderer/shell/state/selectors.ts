@@ -119,6 +119,15 @@ export function selectRightPaneView(state: ShellState): RightPaneView | undefine
   return state.page ? undefined : flaggedView(state);
 }
 
+/** Whether the user sees the conversation of this task: in the middle, or as the side chat. */
+export function isTaskOnScreen(state: ShellState, taskId: string): boolean {
+  if (state.page || state.settingsSection) return false;
+  return (
+    taskId === selectShownTaskId(state) ||
+    (taskId === state.quickChatTaskId && selectRightPaneView(state) === 'side-chat')
+  );
+}
+
 /** How the output panel shows, if it is open. */
 export function selectOutputPresentation(state: ShellState): 'docked' | 'popover' | undefined {
   if (state.page) return undefined;

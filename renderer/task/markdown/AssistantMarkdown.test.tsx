@@ -50,11 +50,14 @@ describe('drawing', () => {
     expect([...page.querySelectorAll('th')].map((cell) => cell.style.textAlign)).toEqual(['', 'right', '']);
   });
 
-  test('keeps a bracketed unit whole in the heading of a table', () => {
-    const page = draw('|地块|尿素（公斤/亩）|**Yield (t/ha)**|均值（三年，折算）|\n|-|-|-|-|\n|东（一/二）|1|2|3|');
+  test('keeps units and ranges whole in the heading of a table', () => {
+    const page = draw(
+      '|地块|尿素（公斤/亩）|**Yield (t/ha)**|0–20 cm全氮，均值（三年，折算）|\n|-|-|-|-|\n|东（一/二）|1|2|3|',
+    );
     expect([...page.querySelectorAll('.unit')].map(({ textContent }) => textContent)).toEqual([
       '（公斤/亩）',
       '(t/ha)',
+      '0–20 cm',
     ]);
     expect(page.querySelectorAll('th')[1]?.textContent).toBe('尿素（公斤/亩）');
   });
@@ -73,9 +76,11 @@ describe('drawing', () => {
     ['（www.a.cn/b是）', '（<a href="http://www.a.cn/b">www.a.cn/b</a>是）'],
     ['https://a.cn/土壤 \\[1\\]', '<a href="https://a.cn/%E5%9C%9F%E5%A3%A4">https://a.cn/土壤</a> [1]'],
     ['CO<sub>2</sub><BR/><b>x</b><sup>', 'CO<sub>2</sub><br>\n&lt;b&gt;x&lt;/b&gt;&lt;sup&gt;'],
+    ['甲  \n乙\\\n丙\n*丁*<br>\n戊', '甲<br>\n乙<br>\n丙<br>\n<em>丁</em><br>\n戊'],
+    ['赚 $2：售价 **$10**，进价$5，运费$3。', '赚 $2：售价 <strong>$10</strong>，进价$5，运费$3。'],
     ['![甲](a/b.png) ![](https://a.cn/c.png)', '图：甲 <a href="https://a.cn/c.png">图：c.png</a>'],
   ])('shows %s as it is meant', (text, html) => {
-    for (const props of [{}, { streaming: true }, { verbatim: true }]) {
+    for (const props of [{}, { streaming: true }]) {
       expect(draw(text, props).querySelector('p')?.innerHTML).toBe(html);
     }
   });
@@ -104,12 +109,21 @@ describe('drawing', () => {
     expect(opened.mock.calls.map(([event]) => event.detail)).toEqual([{ url: 'https://a.cn/' }]);
   });
 
-  test('folds further sources away, but not in a document', () => {
+  test('tells formulas from amounts of money', () => {
+    const page = draw('每袋 $5，$R^2=0.93$，$p<0.05$；运费 $3~$4，$a\n+b$ 与 $$c$$5');
+    expect([...page.querySelectorAll('annotation')].map((tex) => tex.textContent)).toEqual([
+      'R^2=0.93',
+      'p<0.05',
+      'a\n+b',
+      'c',
+    ]);
+  });
+
+  test('folds further sources away', () => {
     const text = '正文\n\n## 其他检索来源（未引用）\n- 甲\n2) 乙\n\n***';
     expect(draw(text).querySelector('details:not([open]) > summary')?.textContent).toBe(
       '检索来源其他检索来源（未引用）2',
     );
-    expect(draw(text, { verbatim: true }).querySelectorAll('h2, hr')).toHaveLength(2);
   });
 
   test('draws a streaming text block by block just as the finished one', () => {

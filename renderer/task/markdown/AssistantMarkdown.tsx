@@ -8,7 +8,7 @@ import { classNames } from '../../kit/kit.ts';
 import { writeDisplayFormulas } from './bracket-formulas.ts';
 import './markdown.css';
 import { markdownElements } from './markdown-elements.tsx';
-import { type Plugins, REPORT_PLUGINS, TEXT_PLUGINS } from './markdown-plugins.ts';
+import { ANSWER_PLUGINS, type Plugins, SOURCE_PLUGINS } from './markdown-plugins.ts';
 import { normalizeAssistantMarkdown } from './normalize-answer.ts';
 import { splitRetrievalSources } from './retrieval-sources.ts';
 import { needsWholeParse, splitStreamingBlocks } from './streaming-blocks.ts';
@@ -21,8 +21,6 @@ export interface AssistantMarkdownProps {
   compact?: boolean;
   /** Text is still being appended: it is drawn a few times a second, and only its last block is parsed again. */
   streaming?: boolean;
-  /** A document, not a model's answer: nothing is cleaned and nothing folded away. */
-  verbatim?: boolean;
 }
 
 export const AssistantMarkdown = memo(({ content, streaming = false, ...presentation }: AssistantMarkdownProps) => {
@@ -30,18 +28,17 @@ export const AssistantMarkdown = memo(({ content, streaming = false, ...presenta
   return <Prose content={shown} streaming={streaming || shown !== content} {...presentation} />;
 });
 
-const Prose = memo(({ content, compact, streaming, verbatim }: AssistantMarkdownProps) => {
+const Prose = memo(({ content, compact, streaming }: AssistantMarkdownProps) => {
   const [hasStreamed] = useState(streaming);
-  const written = writeDisplayFormulas(content);
-  const text = verbatim ? written : normalizeAssistantMarkdown(written);
+  const text = normalizeAssistantMarkdown(writeDisplayFormulas(content));
   if (!text) return null;
-  const { main, sources, title, count } = verbatim ? { main: text, count: 0 } : splitRetrievalSources(text);
+  const { main, sources, title, count } = splitRetrievalSources(text);
   // Blocks that were drawn while the text came stay as they are: parsing a long answer anew would freeze the page.
   const isInBlocks = streaming || (hasStreamed && !needsWholeParse(main));
   return (
     <div className={classNames('prose', compact && 'compact')}>
       {(isInBlocks ? splitStreamingBlocks(main) : [main]).map((block, index) => (
-        <Block key={index} text={block} plugins={REPORT_PLUGINS} />
+        <Block key={index} text={block} plugins={ANSWER_PLUGINS} />
       ))}
       {sources && (
         <details className="disclosure source-folder">
@@ -51,7 +48,7 @@ const Prose = memo(({ content, compact, streaming, verbatim }: AssistantMarkdown
             <CaretRightIcon className="icon caret" />
           </summary>
           <div className="prose compact">
-            <Block text={sources} plugins={TEXT_PLUGINS} />
+            <Block text={sources} plugins={SOURCE_PLUGINS} />
           </div>
         </details>
       )}

@@ -1,6 +1,7 @@
 // Cleans an answer of what models leak into their text.
 
 import { findEmphasis, isSignificanceNote, starRuns } from '../../../contracts/emphasis.ts';
+import { DOLLAR_FORMULA } from './dollar-formulas.ts';
 import { fenceAfter } from './fences.ts';
 
 export const leakedToolMarkupNotice = '上次工具调用没有成功执行，因此尚未取得检索结果。请发送“继续检索”重试。';
@@ -10,7 +11,7 @@ const LEAKED_TOOL_MARKUP =
 const LEAKED_TAGS = /<\/?(?:plan_retrieval|plan_execution|analysis|thinking)>|<\/?tool_(?:call|result)[^>]*>/gi;
 const ZERO_WIDTH = /\u200B|\u200C|\u200D|\uFEFF/g;
 const LONE_MARK = /^\s*(?:\*{1,3}|_{1,3}|~{1,2}|[-+>]|#{1,6})$/;
-const CODE_OR_FORMULA = /(`+[^`]*`+|\$[^$]+\$|\\\(.+?\\\))/;
+const CODE_OR_FORMULA = new RegExp(`(\`+[^\`]*\`+|${DOLLAR_FORMULA.source}|\\\\\\(.+?\\\\\\))`);
 const OPENING_EMPHASIS = /^(\s*)(\*{1,3})(?=\S)/;
 /** Right behind a figure, stars mark its significance. */
 const CLOSING_EMPHASIS = /(?<=[^\s*\d%])(\*{1,3})\s*$/;

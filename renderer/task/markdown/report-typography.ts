@@ -4,7 +4,8 @@ import type { Nodes, Paragraph, PhrasingContent, Root, Table } from 'mdast';
 
 const FIGURE = /^[<>≤≥≈~+\-−±]?\s*\d[\d,]*(?:\.\d+)?(?:\s*[±–~]\s*\d[\d,]*(?:\.\d+)?)?\s*%?$/;
 const NO_VALUE = /^[-–—/]*$/;
-const BRACKETED_UNIT = /([（(][^\s，、；（()）]+[）)])/;
+/** A unit in brackets, and a range such as a depth with its unit. */
+const UNBROKEN = /([（(][^\s，、；（()）]+[）)]|\d[\d.]*\s*[-–—~～]\s*\d[\d.]*(?:\s*(?:[a-z%°]+|[厘毫]?米))?)/i;
 
 export function reportTypography() {
   return (tree: Root, file: { value: unknown }) => {
@@ -28,12 +29,12 @@ function alignFigureColumns(table: Table): void {
   });
 }
 
-/** The heading of a narrow column may break before "（公斤/亩）", but not behind the slash in it. */
+/** The heading of a narrow column may break around "0-20 cm" and "（公斤/亩）", but not behind a mark in them. */
 function withWholeUnits(nodes: PhrasingContent[]): PhrasingContent[] {
   return nodes.flatMap((node): PhrasingContent[] => {
     if (node.type === 'strong') return [{ ...node, children: withWholeUnits(node.children) }];
     if (node.type !== 'text') return [node];
-    return node.value.split(BRACKETED_UNIT).map((value, index) => {
+    return node.value.split(UNBROKEN).map((value, index) => {
       const text = { type: 'text', value } as const;
       if (index % 2 === 0) return text;
       return { type: 'emphasis', data: { hName: 'span', hProperties: { className: ['unit'] } }, children: [text] };

@@ -69,7 +69,7 @@ const TEXT_PARENTS = new Set([
   'linkReference',
 ]);
 
-function holdsText(node: Nodes): node is TextParent {
+export function holdsText(node: Nodes): node is TextParent {
   return TEXT_PARENTS.has(node.type);
 }
 
