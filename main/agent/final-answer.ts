@@ -31,6 +31,7 @@ export async function reviewDraft(
   const objection = await firstObjection(attempt, reply.draft);
   if (!objection) return release(attempt, reply, reply.draft);
   sendBack(attempt, reply, reply.draft, objection.instruction);
+  attempt.run.showDraftUnderReview = () => release(attempt, reply, reply.draft);
   await addActivity(attempt.run, { label: objection.label, detail: objection.detail });
   return undefined;
 }

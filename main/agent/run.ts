@@ -17,6 +17,8 @@ export interface Run {
   readonly onDelta: (text: string) => void;
   /** Once tools have run, a new attempt could repeat their work: there is no reconnect or failover any more. */
   toolExecuted: boolean;
+  /** Shows the draft that an audit has sent back, for as long as the model hasn't answered to that. */
+  showDraftUnderReview?: () => Promise<unknown>;
   /** Steering that was taken from the queue; a later attempt must follow it too. */
   readonly steeringPrompts: string[];
 }

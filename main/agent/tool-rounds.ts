@@ -40,6 +40,7 @@ export async function fetchProviderWithTools(
 async function playRound(attempt: Attempt, round: Round): Promise<ProviderAttemptResult | undefined> {
   const activityId = await announceAnalysis(attempt, round);
   const reply = await requestReply(attempt, round);
+  delete attempt.run.showDraftUnderReview;
   const overBudget = chargeReply(attempt, reply);
   await noteReply(attempt, round, reply);
   showNamedTools(attempt.tools, reply);

@@ -64,7 +64,7 @@ describe('a provider that fails', () => {
   test('is reconnected to, and the new attempt keeps the steering of the old one', async () => {
     const { run, model, steer } = await openEngine();
     steer('改用英文');
-    const { task, answer } = await run('你好', ['草稿', BUSY, BUSY, 'Hello']);
+    const { task, answer } = await run('你好', ['草稿', BUSY, { text: '半句话', cut: true }, 'Hello']);
 
     expect(answer).toBe('Hello');
     expect(model.requests.at(-1)?.lastUserText).toContain('改用英文');
@@ -97,6 +97,14 @@ describe('a provider that fails', () => {
       expect(task.lastError?.message).toMatch(/^脚本模型 请求失败（429）/);
     },
   );
+
+  test('while a draft is reviewed leaves the user the part of it that may stand', async () => {
+    const { run } = await openEngine({ files: { 'a.md': '铅、锌' } });
+    const draft = 'a.md 记录了铅和锌。\n\n铅与锌显著正相关（rho = 0.95，p < 0.001）。';
+    const { task, answer, events } = await run('读取 a.md', [calls(read('a.md')), draft, BUSY]);
+    expect(answer).toMatch(/^a\.md 记录了铅和锌。\n\n(?!.*rho)/s);
+    expect([task.status, endings(events)]).toEqual(['failed', ['failed']]);
+  });
 
   test.each([
     { when: 'it refuses the key', replies: [{ status: 401, body: 'no' }], retryable: false },

@@ -1,4 +1,5 @@
 import { asRecord, asText, parseJson } from '../../contracts/values.ts';
+import { networkErrorLabel } from './provider-network.ts';
 
 export class ProviderRequestError extends Error {
   override readonly name = 'ProviderRequestError';
@@ -10,6 +11,21 @@ export class ProviderRequestError extends Error {
     readonly status?: number,
   ) {
     super(message);
+  }
+}
+
+/** A reply broke off. Whoever reads a stream doesn't know whose it is: the call makes this a `ProviderRequestError`. */
+export class BrokenReplyError extends Error {
+  constructor(
+    message: string,
+    readonly retryable: boolean,
+    readonly status?: number,
+  ) {
+    super(message);
+  }
+
+  of(providerName: string): ProviderRequestError {
+    return new ProviderRequestError(`${providerName} ${this.message}`, this.retryable, this.status);
   }
 }
 
@@ -35,6 +51,15 @@ const REFUSAL =
 const HTML_START = /^\s*<(?:!doctype|html)\b/i;
 const FINAL_STATUSES = [400, 401, 402, 403, 404, 405, 422];
 const TRANSIENT_STATUSES = [408, 409, 429];
+
+/** How services name inside a stream what a status would have said before it. Any other failure is their own. */
+const REPORTED_STATUSES: [wording: RegExp, status: number][] = [
+  [/authentication|api_key/, 401],
+  [/quota|billing/, 402],
+  [/permission/, 403],
+  [/rate_limit/, 429],
+  [/invalid/, 400],
+];
 
 /** The first row whose status or wording matches gives the message. */
 const ADVICE: { status?: number; wording?: RegExp; message: string }[] = [
@@ -98,9 +123,23 @@ export function responseLooksLikeHtml(response: Pick<Response, 'headers'>, body 
   );
 }
 
+function reportedStatus(type: unknown, code: unknown): number {
+  const status = Number(code);
+  if (status >= 400 && status < 600) return status;
+  const name = `${asText(type)} ${asText(code)}`;
+  return REPORTED_STATUSES.find(([wording]) => wording.test(name))?.[1] ?? 500;
+}
+
 /** A failure that a service reports in the middle of a stream that began well. */
-export function streamFailure(payload: unknown): ProviderRequestError {
-  const message = reportedMessage(payload);
-  if (isTooLongRefusal(message)) return new InputTooLongError();
-  return new ProviderRequestError(message || '模型服务返回流式错误。', true);
+export function streamFailure(payload: unknown): BrokenReplyError | InputTooLongError {
+  const { type, code } = asRecord(asRecord(payload).error ?? payload);
+  const status = reportedStatus(type, code);
+  const body = JSON.stringify({ type, code, message: reportedMessage(payload) });
+  if (isTooLongRefusal(body)) return new InputTooLongError();
+  const message = `请求失败：${providerErrorMessage(status, '', body)}`;
+  return new BrokenReplyError(message, providerFailureIsRetryable(status, body), status);
+}
+
+export function connectionLost(error: unknown): BrokenReplyError {
+  return new BrokenReplyError(`网络连接中断：回答还没有收完（${networkErrorLabel(error)}），请稍后重试。`, true);
 }

@@ -5,7 +5,7 @@ import type { JsonObject } from '../../contracts/values.ts';
 import { createGate, type ScriptedReply } from '../testing/model-service.ts';
 import { serviceRefusal } from '../testing/service-rules.ts';
 import { beginToolTurn, isNativeProtocol, providerInputState } from './provider-conversation.ts';
-import { generalInstructions, ProviderRequestError, professionalInstructions } from './providers.ts';
+import { generalInstructions, professionalInstructions } from './providers.ts';
 import { isCutOff } from './reply/reply-ending.ts';
 import { ask, serviceFor, TOOLS } from './test-calls.ts';
 
@@ -104,10 +104,18 @@ describe.each(PROVIDER_PROTOCOLS)('%s', (protocol) => {
     expect((await ask(provider, state)).ending).toBeUndefined();
   });
 
-  test('fails when the stream reports a failure after half a text', async () => {
-    const service = await serviceFor({ text: '一半', streamError: 'overloaded' });
-    const expected = protocol === 'bedrock' ? { status: 429 } : { message: 'overloaded', status: undefined };
-    await expect(ask(service.provider(protocol))).rejects.toMatchObject({ retryable: true, ...expected });
+  test.each<[string, ScriptedReply, RegExp]>([
+    ['reports a failure', { streamError: 'overloaded' }, /^脚本模型 请求失败：(上游模型服务暂时不可用|请求过于频繁)/],
+    [
+      'breaks off',
+      { cut: true },
+      /^脚本模型 网络连接(中断：回答还没有收完（UND_ERR_SOCKET）|失败：ECONNRESET)，请稍后重试。$/,
+    ],
+  ])('can be asked again when the stream %s after half a text', async (_name, failure, message) => {
+    const service = await serviceFor({ text: ['一', '二', '三'], ...failure });
+    const expected = { name: 'ProviderRequestError', message: expect.stringMatching(message), retryable: true };
+    await expect(ask(service.provider(protocol))).rejects.toMatchObject(expected);
+    expect(service.requests).toHaveLength(1);
   });
 
   test.each(['hold', 'holdEnd'] as const)('ends a silent call (%s) when the run is stopped', async (silence) => {
@@ -228,6 +236,9 @@ describe('failures', () => {
       false,
       500,
     ],
+    [{ frames: [{ error: { code: 429 } }] }, '脚本模型 请求失败：请求过于频繁', true, 429],
+    [{ frames: [{ error: { type: 'insufficient_quota', message: 'no' } }] }, '额度已用尽', false, 402],
+    [{ frames: [{ error: { type: 'invalid_request_error', message: 'no' } }] }, '请求失败：no', false, 400],
     [{ text: '一', streamError: 'prompt is too long' }, '对话超出了模型的上下文长度。请用 /compact', false],
     [{ body: page }, '返回了网页而不是模型 JSON。', false],
     [{ body: 'all\nwell' }, '返回了无法解析的非 JSON 响应（text/plain）：all well', false],
@@ -239,14 +250,6 @@ describe('failures', () => {
     const service = await serviceFor(reply, reply);
     const failure = { name: 'ProviderRequestError', message: expect.stringContaining(message), retryable, status };
     await expect(ask(service.provider())).rejects.toMatchObject(failure);
-  });
-
-  test('a connection cut in the middle is passed on as it is', async () => {
-    const service = await serviceFor({ text: ['一', '二', '三'], cut: true });
-    const error = await ask(service.provider()).catch((error: unknown) => error);
-    expect(error).toBeInstanceOf(Error);
-    expect(error).not.toBeInstanceOf(ProviderRequestError);
-    expect(service.requests).toHaveLength(1);
   });
 
   test.each(['openai-compatible', 'bedrock'] as const)(

@@ -9,7 +9,7 @@ import { requestText } from './families/request-text.ts';
 import { readHttpReply } from './http/reply.ts';
 import { requestBody, sendHttpRequest } from './http/request.ts';
 import { beginModelCall, type ModelCall, rememberRefusals } from './model-call.ts';
-import { InputTooLongError } from './provider-errors.ts';
+import { BrokenReplyError, InputTooLongError } from './provider-errors.ts';
 import { FAMILIES } from './provider-families.ts';
 import type { ProviderStreamCallbacks, ProviderStreamInput, ProviderStreamResult, TokenUsage } from './stream-types.ts';
 
@@ -34,6 +34,7 @@ async function runHttpCall(
     wire.context?.keep(body, call.provider);
     return { ...result, usage: result.usage ?? estimatedUsage(body, result) };
   } catch (error) {
+    if (error instanceof BrokenReplyError) throw error.of(call.provider.name);
     const enlarged = error instanceof InputTooLongError ? wire.context?.enlarge(body, call.provider) : undefined;
     if (!enlarged) throw error;
     return runHttpCall(call, wire, enlarged);

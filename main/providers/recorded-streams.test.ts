@@ -70,6 +70,6 @@ describe.skipIf(!existsSync(FOLDER))('recorded streams (skipped without ../share
   });
 
   test('openai-responses/error', async () => {
-    await expect(replay('openai-responses/error')).rejects.toThrow(/^You exceeded your current quota/);
+    await expect(replay('openai-responses/error')).rejects.toThrow('当前 API Key 的额度已用尽');
   });
 });

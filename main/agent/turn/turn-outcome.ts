@@ -42,6 +42,9 @@ export async function completeTurn(turn: Turn, answer: TurnAnswer): Promise<Task
 
 export async function failTurn(turn: Turn, error: unknown): Promise<Task> {
   const { run } = turn;
+  if (!run.signal.aborted) {
+    await run.showDraftUnderReview?.().catch((failure: unknown) => console.error('draft could not be shown', failure));
+  }
   const ending = failedEnding(turn, error);
   const task = await closeRun(turn, ending);
   const event = { runId: run.prepared.runId, taskId: run.prepared.taskId, task };

@@ -21,6 +21,8 @@ import { type BedrockConverseResult, streamExceptionStatus } from './stream.ts';
 interface Failure {
   status?: number;
   detail: string;
+  /** Such as `ECONNRESET`. */
+  systemCode?: string;
 }
 type Outcome = BedrockConverseResult | Failure;
 
@@ -33,8 +35,9 @@ function describeFailure(error: unknown): Failure {
   // A failure inside the stream may carry the 200 with which the stream began.
   const status = isFiniteNumber(httpStatusCode) && httpStatusCode >= 300 ? httpStatusCode : streamExceptionStatus(name);
   if (status !== undefined) return { status, detail: message };
-  const hints = [name, errorCode(error)].filter((hint) => hint && !message.includes(hint));
-  return { detail: [...hints, message].join(' ').trim() };
+  const systemCode = errorCode(error);
+  const hints = [name, systemCode].filter((hint) => hint && !message.includes(hint));
+  return { detail: [...hints, message].join(' ').trim(), systemCode };
 }
 
 async function send(call: ModelCall, additionalModelRequestFields?: JsonObject): Promise<Outcome> {
@@ -89,9 +92,13 @@ export async function runBedrockCall(call: ModelCall): Promise<ProviderStreamRes
   const { name } = call.provider;
   const outcome = await sendWithDowngrades(call);
   if (failed(outcome)) {
-    const { status, detail } = outcome;
-    const message = `${name} 请求失败：${providerErrorMessage(status, '', detail)}`;
-    throw new ProviderRequestError(message, providerFailureIsRetryable(status, detail), status);
+    const { status, detail, systemCode } = outcome;
+    const retryable = providerFailureIsRetryable(status, detail);
+    const reason =
+      retryable && systemCode
+        ? `网络连接失败：${systemCode}，请稍后重试。`
+        : `请求失败：${providerErrorMessage(status, '', detail)}`;
+    throw new ProviderRequestError(`${name} ${reason}`, retryable, status);
   }
   const { assistantMessage, ...reply } = outcome;
   const result = callResult(call, {

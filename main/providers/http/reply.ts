@@ -1,7 +1,13 @@
 import { asRecord, parseJson } from '../../../contracts/values.ts';
 import type { HttpWire } from '../families/family.ts';
 import { callResult, emptyReplyError, holdsActions, type ModelCall } from '../model-call.ts';
-import { bodyExcerpt, ProviderRequestError, responseLooksLikeHtml, streamFailure } from '../provider-errors.ts';
+import {
+  bodyExcerpt,
+  connectionLost,
+  ProviderRequestError,
+  responseLooksLikeHtml,
+  streamFailure,
+} from '../provider-errors.ts';
 import { extractResponseText, providerPayload, usageFromPayload } from '../reply/payload.ts';
 import { endingFromPayload } from '../reply/reply-ending.ts';
 import type {
@@ -50,7 +56,9 @@ async function readStream(call: ModelCall, wire: HttpWire, response: Response): 
 /** For a service that ignored the request to stream. */
 async function readDocument(call: ModelCall, wire: HttpWire, response: Response): Promise<ProviderStreamResult> {
   const { name } = call.provider;
-  const body = await response.text();
+  const body = await response.text().catch((error: unknown) => {
+    throw connectionLost(error);
+  });
   if (responseLooksLikeHtml(response, body))
     throw new ProviderRequestError(`${name} 返回了网页而不是模型 JSON。请检查 API Base URL 是否指向模型接口根地址。`);
   const parsed = parseJson(body);

@@ -1,6 +1,6 @@
 import { isRecord, type JsonObject, parseJson } from '../../../contracts/values.ts';
 import { throwIfAborted } from '../../base/time-limit.ts';
-import { ProviderRequestError } from '../provider-errors.ts';
+import { connectionLost, ProviderRequestError } from '../provider-errors.ts';
 
 export type FrameReader = (
   response: Pick<Response, 'body'>,
@@ -8,13 +8,21 @@ export type FrameReader = (
   onFrame: (frame: JsonObject) => void,
 ) => Promise<void>;
 
+async function* bytesOf(body: ReadableStream<Uint8Array>) {
+  try {
+    yield* body;
+  } catch (error) {
+    throw connectionLost(error);
+  }
+}
+
 /** Only the newest read is searched for line breaks, so a very long line costs no more than its length. */
 async function readLines({ body }: Pick<Response, 'body'>, signal: AbortSignal, onLine: (line: string) => void) {
   if (!body) throw new ProviderRequestError('模型服务没有返回可读取的响应流。', true);
   const decoder = new TextDecoder();
   let unfinished = '';
   // Leaving this loop early cancels the body, which frees the connection.
-  for await (const bytes of body) {
+  for await (const bytes of bytesOf(body)) {
     throwIfAborted(signal);
     const lines = decoder.decode(bytes, { stream: true }).split('\n');
     const last = lines.pop() ?? '';

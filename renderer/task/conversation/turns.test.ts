@@ -68,6 +68,26 @@ describe('turns', () => {
     expect(outline(task)).toEqual(['u1', 's1', 's2 a1 work']);
   });
 
+  test('tell why each failed, unless it was run again', () => {
+    const failed = (id: string, runId: string): TaskMessage => ({ ...message(id, runId), status: 'failed' });
+    const failedRow = (runId: string, detail: string) => row(detail, { runId, status: 'failed', detail });
+    const first = [message('u1', 'r1'), failed('a1', 'r1')];
+    const runAgain = [message('u2', 'r2'), failed('a2', 'r2'), message('a3', 'r3')];
+    const rowless = [message('u4', 'r4'), failed('a4', 'r4')];
+    const last = [message('u5', 'r5'), failed('a5', 'r5')];
+    const task = taskWith({
+      messages: [first, runAgain, rowless, last].flat(),
+      activities: [failedRow('r1', '连接中断'), failedRow('r1', '正在判断'), failedRow('r2', '连接中断')],
+      lastError: { message: '额度已用尽', retryable: false, createdAt },
+    });
+    expect(buildTurns(task, []).map(({ error }) => error?.message)).toEqual([
+      '连接中断',
+      undefined,
+      '这一轮没有完成。',
+      '额度已用尽',
+    ]);
+  });
+
   test('keep their identity through a snapshot and through text streamed into another turn', () => {
     const keep = createTurnKeeper();
     const task = taskWith({ messages: [message('u1'), message('a1'), message('u2'), message('a2')] });

@@ -32,8 +32,9 @@ export interface ConversationTurn {
   compactions: TurnCompaction[];
   /** What the turn's run waits for from the user. */
   awaits?: 'approval' | 'answer';
-  /** The task's last error and statistics, on the last turn only. */
-  error?: TaskRunError;
+  /** Why its last run failed. */
+  error?: Pick<TaskRunError, 'message'>;
+  /** The task's last statistics, on the last turn only. */
   metrics?: RunStatistics;
 }
 
@@ -66,6 +67,7 @@ export function buildTurns(task: Task, collaborationTasks: readonly Task[]): Con
 
   const active = byRun.get(task.activeRunId ?? '');
   if (active) active.awaits = awaitedByStatus[task.status];
+  for (const turn of turns) turn.error = earlierError(turn);
   const last = turns.at(-1);
   if (last) {
     const runIds = [last.user, ...last.assistants].flatMap((message) => message.runId || []);
@@ -92,6 +94,14 @@ export function createTurnKeeper(): (turns: ConversationTurn[]) => ConversationT
 
 export function hasFinishedAnswer(turn: ConversationTurn): boolean {
   return turn.assistants.some(({ status = 'completed', content }) => status === 'completed' && /\S/.test(content));
+}
+
+/** The task keeps only its last error. The first row of a run keeps that of the run. */
+function earlierError({ assistants, activities }: ConversationTurn): ConversationTurn['error'] {
+  const answer = assistants.at(-1);
+  if (answer?.status !== 'failed') return undefined;
+  const row = activities.find(({ runId }) => runId === answer.runId);
+  return { message: (row?.status === 'failed' && row.detail) || '这一轮没有完成。' };
 }
 
 /** The stored messages, with the steering that the run has not claimed yet placed before the running answer. */
