@@ -8,6 +8,7 @@ import type { Attempt, ProviderAttemptResult, Round, RoundReply } from './attemp
 import { type AttemptRouting, setUpAttempt } from './attempt/attempt-setup.ts';
 import { requestReply } from './attempt/model-request.ts';
 import { showNamedTools } from './attempt/offered-tools.ts';
+import { withReconnects } from './attempt/reconnects.ts';
 import { announceAnalysis, announceDecision, announceStrategy } from './attempt/round-activities.ts';
 import { MAX_TOOL_ROUNDS } from './attempt/round-limit.ts';
 import { planRound } from './attempt/round-plan.ts';
@@ -39,7 +40,7 @@ export async function fetchProviderWithTools(
 /** Gives the answer, or nothing when the conversation has grown and the model is to be asked again. */
 async function playRound(attempt: Attempt, round: Round): Promise<ProviderAttemptResult | undefined> {
   const activityId = await announceAnalysis(attempt, round);
-  const reply = await requestReply(attempt, round);
+  const reply = await askModel(attempt, round);
   delete attempt.run.showDraftUnderReview;
   const overBudget = chargeReply(attempt, reply);
   await noteReply(attempt, round, reply);
@@ -51,6 +52,12 @@ async function playRound(attempt: Attempt, round: Round): Promise<ProviderAttemp
   // The reply is paid for: the user gets it before the run ends.
   await reviewDraft(attempt, { ...round, forceFinalAnswer: true }, reply);
   throw overBudget;
+}
+
+/** A new attempt would repeat the work of the tools that have run. The failed request alone can be repeated. */
+function askModel(attempt: Attempt, round: Round): Promise<RoundReply> {
+  const request = () => requestReply(attempt, round);
+  return attempt.run.toolExecuted ? withReconnects(attempt.run, attempt.provider.name, request) : request();
 }
 
 /** A limit that a reply with tool calls breaks is thrown; one that a draft answer breaks is handed back. */

@@ -107,14 +107,28 @@ describe('a provider that fails', () => {
   });
 
   test.each([
-    { when: 'it refuses the key', replies: [{ status: 401, body: 'no' }], retryable: false },
-    { when: 'a tool has already run', replies: [calls(read('a.md')), BUSY], retryable: true },
-  ])('ends the run at once when $when', async ({ replies, retryable }) => {
+    { when: 'it refuses the key', replies: [{ status: 401, body: 'no' }], requests: 1, retryable: false },
+    { when: 'it stays busy after a tool has run', replies: [calls(read('a.md')), BUSY], requests: 4, retryable: true },
+  ])('ends the run when $when', async ({ replies, requests, retryable }) => {
     const { run, model } = await openEngine({ files: { 'a.md': '甲' } });
     const { task, events } = await run('读取 a.md', replies);
-    expect(model.requests).toHaveLength(replies.length);
+    expect(model.requests).toHaveLength(requests);
     expect(task).toMatchObject({ status: 'failed', lastError: { retryable } });
     expect(endings(events)).toEqual(['failed']);
+  });
+
+  test('after a tool has run is asked the same again, and the tool runs once', async () => {
+    const { run, model } = await openEngine({ files: { 'a.md': '甲\n' } });
+    const { answer, task } = await run('a.md 末尾加一行乙', [
+      calls(write('a.md', '甲\n乙\n')),
+      BUSY,
+      { text: '半句', cut: true },
+      '已在 a.md 末尾加上“乙”。',
+    ]);
+    expect(answer).toBe('已在 a.md 末尾加上“乙”。');
+    expect(new Set(model.requests.slice(1).map(({ body }) => JSON.stringify(body))).size).toBe(1);
+    expect(task.changes).toHaveLength(1);
+    expect(task.activities.map(({ label }) => label)).toContain('网络连接已恢复');
   });
 });
 
