@@ -139,6 +139,8 @@ export interface TaskActivity {
   kind: ActivityKind;
   createdAt: string;
   runId?: string;
+  /** The start of the command that this step runs. Its result tells only how it ended. */
+  command?: string;
   research?: ActivitySearchProgress;
   academicPersonEvidence?: AcademicPersonEvidence;
 }

@@ -132,6 +132,11 @@ export class RunJournal {
     receipts.dropEffect(this.db, idempotencyKey);
   }
 
+  /** For a run that goes on after a crash. */
+  settleCutOffEffects(runId: string, waitedForUser: boolean): void {
+    receipts.settleCutOffEffects(this.db, runId, waitedForUser);
+  }
+
   effectReceipts(runId: string): receipts.EffectReceipt[] {
     return receipts.receiptsOfRun(this.db, runId);
   }

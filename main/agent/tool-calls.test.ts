@@ -227,7 +227,7 @@ describe('side effects', () => {
     const restarted = await reopen();
     const prepared = await prepareQueuedAgentTurn(restarted, taskId);
     const task = await executeAgentTurn(restarted, prepared, new AbortController().signal, () => {}, services);
-    expect(task.lastError).toMatchObject({ message: expect.stringContaining('结果为 started'), retryable: false });
+    expect(task.lastError).toMatchObject({ message: expect.stringContaining('不确定是否做完'), retryable: false });
     expect(readFile('a.md')).toBe('用户改过的');
   });
 });

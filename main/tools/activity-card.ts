@@ -1,8 +1,9 @@
+import type { TaskActivity } from '../../contracts/task.ts';
 import type { ToolResult } from '../../contracts/tools.ts';
 import { asText } from '../../contracts/values.ts';
 
 /** What the work process shows while a call runs, and keeps as the label of a call that is refused or fails. */
-export type ToolActivityCard = Pick<ToolResult, 'label' | 'kind' | 'detail'>;
+export type ToolActivityCard = Pick<ToolResult, 'label' | 'kind' | 'detail'> & Pick<TaskActivity, 'command'>;
 
 const UNCHECKED = '参数待核验';
 const MAX_SHOWN_CHARS = 180;

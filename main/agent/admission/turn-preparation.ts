@@ -8,6 +8,7 @@ import { type AttachmentContextResult, attachmentContext } from '../context/atta
 import { taskAttachmentInventoryContext, taskAttachments } from '../context/task-attachments.ts';
 import { taskDeliverablesContext } from '../context/task-deliverables.ts';
 import { messageHistory, providerNativeInputHistory } from '../context/turn-history.ts';
+import { unansweredWorkContext } from '../context/unanswered-work.ts';
 import { attachmentDetail, withSkillNames } from './first-activity.ts';
 import { confinedToolNames } from './run-policy.ts';
 import type { TurnRequest } from './turn-request.ts';
@@ -77,6 +78,7 @@ export async function prepareTurn(
     guidance.skillContext,
     taskAttachmentInventoryContext(authorizedAttachments),
     taskDeliverablesContext(startedTask),
+    await unansweredWorkContext(startedTask),
   ]);
   const task = await reportPreparation(store, startedTask, request, extracted, guidance);
   const provider = settings.providers.find(({ id }) => id === providerId);

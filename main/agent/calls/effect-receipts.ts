@@ -13,6 +13,7 @@ export class AmbiguousEffectError extends Error {
   override readonly name = 'AmbiguousEffectError';
 }
 
+export const CHECK_BEFORE_REPEATING = '请检查文件或结果，没有做完再点“重新运行”。';
 const CODE_RUNNING_TOOLS = ['run_workspace_command', 'run_statistical_analysis'];
 
 /** Gives the result of `act`, or the recorded one when the run has already made this request. */
@@ -36,9 +37,7 @@ export async function actOnce(attempt: Attempt, call: Call, act: () => Promise<T
 
   if (receipt.reused) {
     if (receipt.status !== 'completed' || !receipt.execution) {
-      throw new AmbiguousEffectError(
-        `工具 ${call.name} 的上次副作用结果为 ${receipt.status}，为避免重复执行已失败关闭；请先人工核对外部状态，再以新的执行计划继续。`,
-      );
+      throw new AmbiguousEffectError(`上次做到这一步时程序关闭了，不确定是否做完。${CHECK_BEFORE_REPEATING}`);
     }
     repeat?.use();
     return receipt.execution;

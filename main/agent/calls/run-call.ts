@@ -18,7 +18,7 @@ import { showCallError, showCallResult, showRunningCall } from './call-activity.
 import { executeCall } from './call-execution.ts';
 import { cleanResult, markAsData, observeContent } from './content-boundary.ts';
 import { adoptDeclaredPlan } from './declared-plans.ts';
-import { AmbiguousEffectError, settleFailedEffect } from './effect-receipts.ts';
+import { AmbiguousEffectError, CHECK_BEFORE_REPEATING, settleFailedEffect } from './effect-receipts.ts';
 import { holdToContract } from './result-contract.ts';
 import { recordResultEvidence } from './result-evidence.ts';
 
@@ -106,7 +106,7 @@ async function handleError(attempt: Attempt, call: Call, error: unknown, span: S
   journalDuringFailure(run, () => span.end(isStopped ? 'cancelled' : 'error', attributes, error));
   if (isStopped) {
     await showCallError(run, call, 'waiting', STOPPED);
-    throw mayHaveActed ? effectInDoubt(call, error, STOPPED) : error;
+    throw mayHaveActed ? effectInDoubt(error, STOPPED) : error;
   }
 
   // The message of a tool that reads outside content may quote that content. A refusal is the host's own word.
@@ -116,7 +116,7 @@ async function handleError(attempt: Attempt, call: Call, error: unknown, span: S
   // A call that never arrived whole says nothing about the run's strategy.
   if (!call.isCutOff) await reactToFailure(attempt, call, failure);
   await showCallError(run, call, 'failed', failure.text);
-  if (mayHaveActed) throw effectInDoubt(call, error, failure.text);
+  if (mayHaveActed) throw effectInDoubt(error, failure.text);
 
   recordExecutionFailure(attempt.executionEvidence, call, failure.text, { refused: wasRefused });
   return { output: markAsData(await attempt.recovery.bookFailure(call.name, failure), observed), failed: true };
@@ -141,11 +141,9 @@ async function reactToFailure(attempt: Attempt, call: Call, failure: CallFailure
   await attempt.recovery.recordPlaybookApplications(call.playbookApplications, call.name, failure);
 }
 
-function effectInDoubt(call: Call, error: unknown, message: string): AmbiguousEffectError {
+function effectInDoubt(error: unknown, message: string): AmbiguousEffectError {
   if (error instanceof AmbiguousEffectError) return error;
-  return new AmbiguousEffectError(
-    `工具 ${call.name} 可能已经产生副作用，但宿主未能确认最终结果。为避免重复执行，本轮已停止；请先人工核对外部状态。原始错误：${message}`,
-  );
+  return new AmbiguousEffectError(`这一步中途出错（${message}），不确定是否做完。${CHECK_BEFORE_REPEATING}`);
 }
 
 function spanAttributes({ name, receipt }: Call) {

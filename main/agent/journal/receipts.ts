@@ -95,6 +95,20 @@ export function dropEffect(db: Connection, idempotencyKey: string): void {
   db.run(`DELETE FROM effect_receipts ${WHILE_STARTED}`, { idempotencyKey });
 }
 
+/**
+ * Settles the call in which a crash has cut off a run: it had done nothing if it still waited for its user, and is in
+ * doubt otherwise.
+ */
+export function settleCutOffEffects(db: Connection, runId: string, waitedForUser: boolean): void {
+  const ofRun = `WHERE run_id = :runId AND status = 'started'`;
+  db.run(
+    waitedForUser
+      ? `DELETE FROM effect_receipts ${ofRun}`
+      : `UPDATE effect_receipts SET status = 'uncertain', updated_at = :now ${ofRun}`,
+    { runId },
+  );
+}
+
 export function receiptsOfRun(db: Connection, runId: string): EffectReceipt[] {
   return db.all<ReceiptRow>(`${RECEIPTS} ${OF_RUN_IN_ORDER}`, { runId }).map(reusedReceipt);
 }

@@ -7,6 +7,8 @@ import { interruptRun, type VeskStore } from '../../store/store.ts';
 /** The ends that a run reaches by itself. One that a quit interrupted while it was starting is meant to start again. */
 const OWN_ENDS: TaskStatus[] = ['completed', 'failed', 'cancelled', 'budget_exhausted'];
 
+const WAITING_STATUSES: TaskStatus[] = ['waiting_approval', 'waiting_input'];
+
 /**
  * A run must not start again when its end reached only the journal (the disk refused the store), nor when it had begun
  * to work and the journal, with the receipts of what it did, is gone.
@@ -24,7 +26,8 @@ export async function reconcileJournal(store: VeskStore, runJournal: RunJournal)
     await store.updateTask(taskId, interruptRun).catch((error) => console.error('Failed to store an ended run', error));
   }
   const startingAgain = new Set(store.queueOrder().map(({ runId }) => runId));
-  for (const { runId } of runJournal.incompleteRuns()) {
+  for (const { runId, status } of runJournal.incompleteRuns()) {
     if (!startingAgain.has(runId)) runJournal.finishRun(runId, 'interrupted');
+    else runJournal.settleCutOffEffects(runId, WAITING_STATUSES.includes(status));
   }
 }

@@ -15,6 +15,7 @@ import { errorLine, keptEnds } from './failure-output.ts';
 const MAX_OUTPUT_CHARS = 120_000;
 const MAX_ERROR_OUTPUT_CHARS = 40_000;
 const MAX_PURPOSE_CHARS = 500;
+const MAX_KEPT_COMMAND_CHARS = 1_000;
 const TIMEOUT_SECONDS = { minimum: 5, maximum: 120 };
 const DEFAULT_TIMEOUT_SECONDS = 60;
 const NO_COMMAND_SERVICE = '当前运行环境未启用经批准的终端执行服务。';
@@ -145,7 +146,12 @@ const runWorkspaceCommand = defineTool({
     },
     ['command', 'purpose'],
   ),
-  card: (args) => ({ label: '等待批准终端命令', kind: 'compute', detail: shownText(args.purpose, '命令用途待核验') }),
+  card: (args) => ({
+    label: '等待批准终端命令',
+    kind: 'compute',
+    detail: shownText(args.purpose, '命令用途待核验'),
+    command: shownText(args.command, '', MAX_KEPT_COMMAND_CHARS),
+  }),
   async prepare(args, { services, signal }) {
     const requestApproval = requireService(services.requestApproval, NO_COMMAND_SERVICE);
     const runCommand = requireService(services.runCommand, NO_COMMAND_SERVICE);
