@@ -30,7 +30,7 @@ export interface WorkspaceEntry {
 }
 
 /** Any encoding but plain UTF-8, under the name that Python has for it. */
-export type TextEncoding = 'utf-8-sig' | 'utf-16' | 'gb18030';
+export type TextEncoding = 'utf-8-sig' | 'utf-16' | 'gb18030' | 'cp1252';
 
 export interface WorkspaceWriteResult {
   path: string;
@@ -96,7 +96,7 @@ export interface WorkspaceChunk extends WorkspaceFileFacts {
 
 export interface DocumentReadOptions {
   maxChars?: number;
-  /** Pages, paragraphs or slides, counted from 1 and inclusive. Workbooks ignore the range. */
+  /** Pages, paragraphs, slides or a worksheet's rows, counted from 1 and inclusive. */
   start?: number;
   end?: number;
   includeNotes?: boolean;

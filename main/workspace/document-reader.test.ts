@@ -314,11 +314,67 @@ describe('XLSX', () => {
     expect((await readBytes('a.xlsx', bytes)).text).toContain('\n1\t7420^1 kg\t7420^1 kg\n');
   });
 
-  test('the text is capped and the counts are not', async () => {
-    const rows = Array.from({ length: 300 }, (_, n) => `<row><c r="BR${n + 1}"><v>1</v></c></row>`).join('');
-    const { text, structure } = await readBytes('a.xlsx', await zipOf(workbookParts(rows)));
-    expect(text).toMatch(/\tBH\n1\t[^]*\n250\t+\n```\n\[工作表文本预览上限/);
-    expect(structure).toMatchObject({ sheets: [{ nonEmptyCells: 300, maxRow: 300, maxColumn: 70 }] });
+  test('dates, times and percentages read as they are meant, other numbers as they are stored', async () => {
+    const cases: [format: number | string, stored: string, shown: string][] = [
+      [14, '45026', '2023-04-10'],
+      [22, '45046.3784722222', '2023-04-30 09:05'],
+      [20, '0.35416666666666669', '08:30'],
+      [46, '1.2538194444444444', '30:05:30'],
+      [10, '0.92300000000000004', '92.3%'],
+      [31, '1', '1900-01-01'],
+      ['yyyy"年"m"月"d"日";@', '45026.9', '2023-04-10'],
+      ['[$-804]mmm', '45026', '2023-04-10'],
+      ['yyyy\\-mm\\-dd hh:mm:ss.000', '45026.500005787', '2023-04-10 12:00:00.500'],
+      ['mm:ss', '0.0087152777777777784', '00:12:33'],
+      ['[Red]-0%;0%', '-0.07', '-7%'],
+      ['0.0" m/s"', '8.3000000000000007', '8.3'],
+      ['#,##0.00_);[Red]\\(#,##0.00\\)', '1234.5678', '1234.5678'],
+      ['0.00E+00', '45026', '45026'],
+      ['General', '45026', '45026'],
+      ['yyyy/m/d', '0', '0'],
+      ['yyyy/m/d', '-3', '-3'],
+    ];
+    const custom = cases.map(([format], n) =>
+      typeof format === 'string'
+        ? `<numFmt numFmtId="${200 + n}" formatCode="${format.replaceAll('"', '&quot;')}"/>`
+        : '',
+    );
+    const styles = cases.map(([format], n) => `<xf numFmtId="${typeof format === 'string' ? 200 + n : format}"/>`);
+    const rows = cases.map(([, stored], n) => `<row><c s="${n}"><v>${stored}</v></c></row>`);
+    const parts: Record<string, string> = {
+      ...workbookParts(rows.join('')),
+      'xl/styles.xml': `<styleSheet><numFmts>${custom.join('')}</numFmts><cellStyleXfs><xf numFmtId="9"/></cellStyleXfs>
+        <cellXfs>${styles.join('')}</cellXfs></styleSheet>`,
+    };
+    const shown = ({ text }: { text: string }) => [...text.matchAll(/^\d+\t(.*)$/gm)].map(([, cell]) => cell);
+    expect(shown(await readBytes('a.xlsx', await zipOf(parts)))).toEqual(cases.map(([, , text]) => text));
+
+    const since1904 = parts['xl/workbook.xml']?.replace('<sheets>', '<workbookPr date1904="1"/>$&') ?? '';
+    const [date, , time] = shown(await readBytes('a.xlsx', await zipOf({ ...parts, 'xl/workbook.xml': since1904 })));
+    expect([date, time]).toEqual(['2027-04-11', '08:30']);
+  });
+
+  test('the rest of a long sheet is announced and read by its row numbers', async () => {
+    const rows = Array.from({ length: 300 }, (_, n) => `<row><c r="B${n + 1}"><v>${n + 1.5}</v></c></row>`).join('');
+    const bytes = await zipOf(workbookParts(rows));
+    const read = async (options?: DocumentReadOptions) => {
+      const { text, truncated } = await readBytes('a.xlsx', bytes, options);
+      const numbers = [...text.matchAll(/^(\d+)\t\t(.+)$/gm)].map(([, row, cell]) => `${row} ${cell}`);
+      return [numbers[0], numbers.at(-1), truncated, /\[此表到第 300 行，(.+)；/.exec(text)?.[1]];
+    };
+    expect(await read()).toEqual(['1 1.5', '250 250.5', true, '以上为第 1–250 行']);
+    expect(await read({ start: 251 })).toEqual(['251 251.5', '300 300.5', false, '以上为第 251–300 行']);
+    expect(await read({ end: 400 })).toEqual(['1 1.5', '300 300.5', false, undefined]);
+    expect(await read({ start: 301 })).toEqual([undefined, undefined, false, '所选的行没有内容']);
+    // No figure is torn where the characters run out.
+    expect(await read({ end: 300, maxChars: 2_000 })).toEqual(['1 1.5', '154 154.5', true, '以上为第 1–154 行']);
+    await expect(read({ start: 9, end: 8 })).rejects.toThrow('行号范围必须位于 1–1048576');
+  });
+
+  test('columns that are left out are counted', async () => {
+    const read = await readBytes('a.xlsx', await zipOf(workbookParts('<row><c r="BR1"><v>1</v></c></row>')));
+    expect(read.text).toMatch(/\tBH\n1\t+\n```\n\[此表到 BR 列，只列出前 60 列\]\n/);
+    expect(read).toMatchObject({ truncated: true, structure: { sheets: [{ nonEmptyCells: 1, maxColumn: 70 }] } });
   });
 });
 

@@ -30,5 +30,6 @@ export function decodeBody(bytes: Buffer, contentType: string): string {
   const hasUtf8Mark = bytes.toString('hex', 0, 3) === 'efbbbf';
   const declared = () =>
     decoderFor(charsetIn(contentType)) ?? decoderFor(/json/i.test(contentType) ? undefined : metaCharset(bytes));
-  return ((hasUtf8Mark ? undefined : declared()) ?? new TextDecoder()).decode(bytes);
+  // Node 20 takes Windows-1252 for Latin-1, and loses its dashes, unless more bytes may follow.
+  return ((hasUtf8Mark ? undefined : declared()) ?? new TextDecoder()).decode(bytes, { stream: true });
 }

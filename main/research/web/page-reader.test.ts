@@ -59,6 +59,7 @@ test("a client's slow start isn't charged to the time-out", async () => {
 test.each<[string, SiteRoute, object]>([
   ['five redirects', hops, { url: 'http://a.example/5', finalUrl: 'http://a.example/0', text: '到达' }],
   ["the header's charset", typed('text/plain; charset=GBK', GBK_WHEAT), { text: '小麦' }],
+  ['Windows-1252', typed('text/plain; charset=windows-1252', Buffer.from([0x35, 0x96, 0x37])), { text: '5–7' }],
   [
     "the page's charset",
     typed(

@@ -8,6 +8,12 @@ import workerFile from './document.worker.ts?entry';
 
 const LEGACY_EXTENSIONS = ['.doc', '.xls', '.ppt'];
 
+/** Why a file of an old format can't be read and what to do; nothing for any other. */
+export function legacyOfficeAdvice(extension: string): string | undefined {
+  if (!LEGACY_EXTENSIONS.includes(extension)) return undefined;
+  return '旧版二进制 Office 格式暂不直接解析；请先用 Office/WPS 另存为 DOCX、XLSX 或 PPTX。';
+}
+
 const callWorker = workerCaller<DocumentFunctions>(workerFile);
 
 export function isProfessionalDocumentExtension(extension: string): boolean {
@@ -30,9 +36,8 @@ export async function readProfessionalDocument(
   abortIfNeeded(signal);
   const path = resolve(target);
   const extension = fileExtension(path);
-  if (LEGACY_EXTENSIONS.includes(extension)) {
-    throw new Error('旧版二进制 Office 格式暂不直接解析；请先用 Office/WPS 另存为 DOCX、XLSX 或 PPTX。');
-  }
+  const advice = legacyOfficeAdvice(extension);
+  if (advice) throw new Error(advice);
   if (!isProfessionalDocumentExtension(extension)) throw new Error('深度文档读取支持 PDF、DOCX、XLSX/XLSM 和 PPTX。 ');
   try {
     return await callWorker('readDocumentFile', { path, options }, signal);

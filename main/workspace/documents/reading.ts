@@ -5,6 +5,8 @@ import type { DocumentReadOptions, DocumentSource, ItemRange } from '../../../co
 export interface OutputBuilder {
   append(text: string): void;
   value(): string;
+  /** How many characters it still takes. */
+  room(): number;
   truncated(): boolean;
 }
 
@@ -27,6 +29,7 @@ export function outputBuilder(maxChars: number): OutputBuilder {
       text += isCut ? piece.slice(0, remaining).replace(/[\ud800-\udbff]$/, '') : piece;
     },
     value: () => text,
+    room: () => maxChars - text.length,
     truncated: () => isCut,
   };
 }

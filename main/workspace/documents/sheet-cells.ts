@@ -1,10 +1,15 @@
+import type { ItemRange } from '../../../contracts/workspace.ts';
 import { addCellText, CELL_TEXT_TAGS } from './cell-text.ts';
+import type { ShowNumber } from './number-formats.ts';
 import { cleanText } from './reading.ts';
 import { RunText } from './run-text.ts';
 import { tags, textAfter, xmlAttribute } from './xml-scan.ts';
 
-const MAX_SHEET_ROWS_IN_TEXT = 250;
 const MAX_SHEET_COLUMNS_IN_TEXT = 60;
+/** Unless the last row is named. */
+const DEFAULT_ROWS = 250;
+/** Kept free for what stands around the rows. */
+const NOTICE_CHARS = 500;
 const LETTERS = 26;
 const LETTER_A = 65;
 
@@ -18,10 +23,14 @@ export interface SheetCells {
   styleIndexes: Set<number>;
 }
 
+/** Of the sheet's own row numbers. */
+type RowRange = Partial<ItemRange>;
+
 interface Cell {
   row: number;
   column: number;
   type: string;
+  style: number;
   formula?: string;
   raw?: string;
   inlineText?: RunText;
@@ -41,7 +50,7 @@ function columnName(index: number): string {
   return columnName(Math.floor((index - 1) / LETTERS)) + String.fromCharCode(LETTER_A + ((index - 1) % LETTERS));
 }
 
-export function parseSheetCells(xml: string, strings: string[]): SheetCells {
+export function parseSheetCells(xml: string, strings: string[], showNumber: ShowNumber): SheetCells {
   const sheet: SheetCells = {
     rows: new Map(),
     nonEmpty: 0,
@@ -56,14 +65,13 @@ export function parseSheetCells(xml: string, strings: string[]): SheetCells {
   for (const tag of tags(xml, 'row', 'c', 'f', 'v', ...CELL_TEXT_TAGS)) {
     if (tag.kind === 'close') {
       if (tag.name !== 'c' || !cell) continue;
-      storeCell(sheet, cell, strings);
+      storeCell(sheet, cell, cachedValue(cell, strings, showNumber));
       cell = undefined;
     } else if (tag.name === 'row') {
       previous = { row: Number(xmlAttribute(tag.attributes, 'r')) || previous.row + 1, column: 0 };
     } else if (tag.name === 'c') {
       const begun = beginCell(tag.attributes, previous);
-      const style = Number(xmlAttribute(tag.attributes, 's'));
-      if (Number.isInteger(style)) sheet.styleIndexes.add(style);
+      if (Number.isInteger(begun.style)) sheet.styleIndexes.add(begun.style);
       previous = begun;
       cell = tag.kind === 'open' ? begun : undefined;
     } else if (cell) {
@@ -81,13 +89,14 @@ function beginCell(attributes: string, previous: Pick<Cell, 'row' | 'column'>): 
     row: Number(/(?<!\d)\d+$/.exec(reference)?.[0]) || previous.row || 1,
     column: columnIndex(reference) || previous.column + 1,
     type: xmlAttribute(attributes, 't') ?? 'n',
+    style: Number(xmlAttribute(attributes, 's')),
     formula: undefined,
     raw: undefined,
     inlineText: undefined,
   };
 }
 
-function cachedValue({ type, raw = '', inlineText }: Cell, strings: string[]): string {
+function cachedValue({ type, style, raw = '', inlineText }: Cell, strings: string[], showNumber: ShowNumber): string {
   switch (type) {
     case 's':
       return raw && (strings[Number(raw)] ?? `[共享字符串 ${raw}]`);
@@ -98,20 +107,13 @@ function cachedValue({ type, raw = '', inlineText }: Cell, strings: string[]): s
     case 'e':
       return `[错误 ${raw}]`;
     case 'n':
-      return shownNumber(raw);
+      return showNumber(raw, style);
     default:
       return raw;
   }
 }
 
-/** Files hold 8.3 as 8.3000000000000007; Excel calculates with 15 digits and shows no more. */
-function shownNumber(raw: string): string {
-  return /^-?\d*\.\d{14,}$/.test(raw) ? String(Number(Number(raw).toPrecision(15))) : raw;
-}
-
-function storeCell(sheet: SheetCells, cell: Cell, strings: string[]): void {
-  const { row, column, formula } = cell;
-  const value = cachedValue(cell, strings);
+function storeCell(sheet: SheetCells, { row, column, formula }: Cell, value: string): void {
   if (!formula && !value) return;
   if (formula) sheet.formulas++;
   sheet.nonEmpty++;
@@ -123,18 +125,38 @@ function storeCell(sheet: SheetCells, cell: Cell, strings: string[]): void {
   texts[column - 1] = formula ? `=${formula}${value && ` → ${value}`}` : value;
 }
 
-/** The first rows that hold anything, as tab-separated text in a code fence. */
-export function sheetPreview({ rows, maxColumn }: SheetCells): string {
+interface SheetText {
+  text: string;
+  /** Something of what was asked for is missing. */
+  isCut: boolean;
+}
+
+/** The rows that hold anything as tab-separated text in a code fence, as far as `room` characters go. */
+export function sheetText({ rows, maxRow, maxColumn }: SheetCells, asked: RowRange, room: number): SheetText {
+  const { start = 1, end = maxRow } = asked;
   const columns = Array.from({ length: Math.min(maxColumn, MAX_SHEET_COLUMNS_IN_TEXT) }, (_, index) => index);
   const line = (first: string | number, cell: (column: number) => string) =>
     `${first}\t${columns.map(cell).join('\t')}\n`;
-  const shown = [...rows].sort(([a], [b]) => a - b).slice(0, MAX_SHEET_ROWS_IN_TEXT);
-  const isCut = rows.size > MAX_SHEET_ROWS_IN_TEXT || maxColumn > MAX_SHEET_COLUMNS_IN_TEXT;
-  return [
+
+  const wanted = [...rows].filter(([row]) => start <= row && row <= end).sort(([a], [b]) => a - b);
+  const lines: string[] = [];
+  let free = room - NOTICE_CHARS;
+  for (const [row, texts] of asked.end ? wanted : wanted.slice(0, DEFAULT_ROWS)) {
+    const text = line(row, (column) => cleanText(texts[column] ?? '').replace(/\n+/g, ' '));
+    free -= text.length;
+    if (free < 0 && lines.length > 0) break;
+    lines.push(text);
+  }
+
+  const extent = lines.length ? `以上为第 ${wanted[0]?.[0]}–${wanted[lines.length - 1]?.[0]} 行` : '所选的行没有内容';
+  const lacksColumns = maxColumn > MAX_SHEET_COLUMNS_IN_TEXT;
+  const text = [
     '```tsv\n',
     line('行', (column) => columnName(column + 1)),
-    ...shown.map(([row, texts]) => line(row, (column) => cleanText(texts[column] ?? '').replace(/\n+/g, ' '))),
+    ...lines,
     '```\n',
-    isCut ? '[工作表文本预览上限：250 行 × 60 列；完整结构统计已保留]\n' : '',
+    lines.length < rows.size ? `[此表到第 ${maxRow} 行，${extent}；其余行可指定行号（start、end）读取]\n` : '',
+    lacksColumns ? `[此表到 ${columnName(maxColumn)} 列，只列出前 ${MAX_SHEET_COLUMNS_IN_TEXT} 列]\n` : '',
   ].join('');
+  return { text, isCut: lines.length < wanted.length || lacksColumns };
 }

@@ -2,20 +2,23 @@ import { parse } from 'node:path';
 import type { DocumentReadResultOf, SheetSummary } from '../../../contracts/workspace.ts';
 import { addCellText, CELL_TEXT_TAGS } from './cell-text.ts';
 import { coreTitle, countParts, type OfficeZip, relatedPart, relationshipMap, zipText } from './office-package.ts';
-import { cleanText, type OutputBuilder, type Reading } from './reading.ts';
-import { parseSheetCells, sheetPreview } from './sheet-cells.ts';
+import { numberFormats } from './number-formats.ts';
+import { cleanText, rangeWithin, type Reading } from './reading.ts';
+import { parseSheetCells, type SheetCells, sheetText } from './sheet-cells.ts';
 import { RunText } from './run-text.ts';
 import { attributesOf, countElements, elements, tags, withoutRootPrefix, xmlAttribute } from './xml-scan.ts';
 
 const WORKBOOK_PART = 'xl/workbook.xml';
 const MAX_SHEETS = 200;
+/** Of the format itself. */
+const MAX_ROWS = 1_048_576;
 const MAX_MERGED_RANGES = 2_000;
 const MAX_STYLE_INDEXES = 500;
 
 const LIMITATIONS = [
   '公式只读取公式文本与文件内缓存值，不执行宏、不访问外部链接，也不重新计算工作簿。',
-  '日期、时间和自定义数字格式依赖样式定义；当前保留原始值和样式索引，关键统计应在 Excel/WPS 或统计工具中复核。',
-  '每个工作表的对话文本最多展示 250 行 × 60 列；可按 sheetNames 分批读取。',
+  '日期、时间和百分比按单元格格式写出，其他数字为原始值；用脚本读取同一工作簿时，92.3% 的值是 0.923。',
+  '每个工作表默认展示前 250 行，最多 60 列；其余行可用 start、end 指定行号读取，也可用 sheetNames 只读部分工作表。',
 ];
 
 interface Worksheet {
@@ -28,15 +31,24 @@ export async function readXlsx(zip: OfficeZip, reading: Reading): Promise<Docume
   const { source, options, output } = reading;
   const workbook = await workbookPart(zip, WORKBOOK_PART);
   if (workbook === undefined) throw new Error('XLSX 缺少 xl/workbook.xml，文件可能损坏或不是有效工作簿。');
+  if (!rangeWithin(MAX_ROWS, options)) throw new Error(`行号范围必须位于 1–${MAX_ROWS}，且结束行不小于开始行。`);
   const worksheets = await listWorksheets(zip, workbook);
   if (worksheets.length > MAX_SHEETS) throw new Error(`XLSX 超过 ${MAX_SHEETS} 个工作表上限。`);
   const selected = selectWorksheets(worksheets, options.sheetNames);
   const strings = sharedStrings((await workbookPart(zip, 'xl/sharedStrings.xml')) ?? '');
+  const showNumber = numberFormats((await workbookPart(zip, 'xl/styles.xml')) ?? '', workbook);
 
   const sheets: SheetSummary[] = [];
+  let lacksCells = false;
   for (const worksheet of selected) {
     const xml = await workbookPart(zip, worksheet.part);
-    if (xml !== undefined) sheets.push(writeWorksheet(worksheet, xml, strings, output));
+    if (xml === undefined) continue;
+    const cells = parseSheetCells(xml, strings, showNumber);
+    output.append(`## 工作表：${worksheet.name}${worksheet.state === 'visible' ? '' : `（${worksheet.state}）`}\n\n`);
+    const { text, isCut } = sheetText(cells, options, output.room());
+    output.append(`${text}\n`);
+    lacksCells ||= isCut;
+    sheets.push(summaryOf(worksheet, xml, cells));
   }
 
   const externalLinks = countParts(zip, /^xl\/externalLinks\/.*\.xml$/);
@@ -48,7 +60,7 @@ export async function readXlsx(zip: OfficeZip, reading: Reading): Promise<Docume
     itemCount: worksheets.length,
     itemLabel: '工作表',
     text: output.value(),
-    truncated: output.truncated(),
+    truncated: output.truncated() || lacksCells,
     structure: {
       sheets,
       selectedSheets: selected.map(({ name }) => name),
@@ -104,10 +116,7 @@ function sharedStrings(xml: string): string[] {
   });
 }
 
-function writeWorksheet(worksheet: Worksheet, xml: string, strings: string[], output: OutputBuilder): SheetSummary {
-  const { name, state } = worksheet;
-  const cells = parseSheetCells(xml, strings);
-  output.append(`## 工作表：${name}${state === 'visible' ? '' : `（${state}）`}\n\n${sheetPreview(cells)}\n`);
+function summaryOf({ name, state }: Worksheet, xml: string, cells: SheetCells): SheetSummary {
   const references = (element: string) => attributesOf(xml, element).flatMap((tag) => xmlAttribute(tag, 'ref') ?? []);
   return {
     name,

@@ -1,7 +1,11 @@
 import { imageMimeTypes, languageByExtension } from '../../../contracts/file-types.ts';
 import type { BinaryPreview, TextPreview, WorkspacePreview } from '../../../contracts/workspace.ts';
 import { MIB, unlessMissing } from '../../base/file-status.ts';
-import { isProfessionalDocumentExtension, readProfessionalDocument } from '../documents/read-document.ts';
+import {
+  isProfessionalDocumentExtension,
+  legacyOfficeAdvice,
+  readProfessionalDocument,
+} from '../documents/read-document.ts';
 import { sha256OfBytes } from './content-hash.ts';
 import { isProbablyText, locateRegularFile, type RegularFile, readByteRange } from './regular-file.ts';
 import { isSafePreviewSvg } from './safe-svg.ts';
@@ -58,7 +62,8 @@ async function previewPlainFile(file: RegularFile): Promise<WorkspacePreview> {
   const { extension, size } = file.facts;
   const bytes = await readByteRange(file, 0, MAX_TEXT_FILE_BYTES);
   if (!isProbablyText(bytes, extension)) {
-    return withoutPreview(file, '此文件为二进制或专业数据格式，可用系统应用或对应专业工具打开。');
+    const advice = legacyOfficeAdvice(extension) ?? '此文件为二进制或专业数据格式，可用系统应用或对应专业工具打开。';
+    return withoutPreview(file, advice);
   }
   const truncated = size > MAX_TEXT_FILE_BYTES;
   const { text, encoding } = decodeText(bytes, truncated);

@@ -13,7 +13,8 @@ test.each<[string, Buffer, string, string?]>([
   ['UTF-16, high byte first', utf16(TABLE).swap16(), TABLE, 'utf-16'],
   ['GBK', GBK_TABLE, TABLE, 'gb18030'],
   ['GB18030 with a character that GBK lacks', Buffer.from('6d81308535b2fa', 'hex'), 'm²产', 'gb18030'],
-  ['no text in any encoding', Buffer.from('b2fa0aff0a', 'hex'), '\ufffd\ufffd\n\ufffd\n'],
+  ['Windows-1252', Buffer.from('D\xfcngung (g/m\xb3) \x96 \x80 ', 'latin1'), 'Düngung (g/m³) – € ', 'cp1252'],
+  ['UTF-8 with a broken character', Buffer.concat([Buffer.from('Größe '), Buffer.from('ff', 'hex')]), 'Größe \ufffd'],
   ['UTF-8 that ends within a character', Buffer.from('产量').subarray(0, 5), '产\ufffd'],
 ])('reads %s', (_name, bytes, text, encoding) => {
   expect(decodeText(bytes)).toEqual({ text, encoding });
@@ -23,6 +24,11 @@ test.each<[string, Buffer, string, string?]>([
 test('the beginning of a file may end within a character', () => {
   expect(decodeText(GBK_TABLE.subarray(0, 3), true)).toEqual({ text: '处', encoding: 'gb18030' });
   expect(decodeText(Buffer.from('产量').subarray(0, 5), true)).toEqual({ text: '产', encoding: undefined });
+});
+
+test('what Windows-1252 lacks turns the file into UTF-8 with a mark', () => {
+  const { bytes, encoding } = encodeText('施肥 m³', Buffer.from('m\xb3', 'latin1'));
+  expect([bytes.toString(), encoding]).toEqual(['\uFEFF施肥 m³', 'utf-8-sig']);
 });
 
 describe('writing into a GBK file', () => {

@@ -9,7 +9,7 @@ export interface TextFormat {
   /** None for plain UTF-8. */
   encoding?: TextEncoding;
   /** What the platform's decoder calls it. */
-  label: 'utf-8' | 'gb18030' | 'utf-16le' | 'utf-16be';
+  label: 'utf-8' | 'gb18030' | 'utf-16le' | 'utf-16be' | 'windows-1252';
   mark: Buffer;
 }
 
@@ -31,11 +31,21 @@ const MARKED_FORMATS: TextFormat[] = [
 ];
 const UTF_8: TextFormat = { label: 'utf-8', mark: Buffer.alloc(0) };
 const GB_18030: TextFormat = { encoding: 'gb18030', label: 'gb18030', mark: UTF_8.mark };
+const WINDOWS_1252: TextFormat = { encoding: 'cp1252', label: 'windows-1252', mark: UTF_8.mark };
+
+/** Every byte is a character of Windows-1252. Unused codes and whole UTF-8 characters tell a damaged file of another kind. */
+const NOT_WESTERN = /[\x81\x8d\x8f\x90\x9d]|[\xc2-\xf4][\x80-\xbf]/;
+
+export function decodeAs({ label }: TextFormat, bytes: Uint8Array, mayEndCut = false, fatal = false): string {
+  // Node 20 takes Windows-1252 for Latin-1, and loses its dashes, unless more bytes may follow.
+  const stream = mayEndCut || label === 'windows-1252';
+  return new TextDecoder(label, { fatal }).decode(bytes, { stream });
+}
 
 /** The text, if no character in it is broken; one that is cut at the end may be let pass. */
-export function decodeSound({ label }: TextFormat, bytes: Buffer, mayEndCut: boolean): string | undefined {
+export function decodeSound(format: TextFormat, bytes: Buffer, mayEndCut: boolean): string | undefined {
   try {
-    return new TextDecoder(label, { fatal: true }).decode(bytes, { stream: mayEndCut });
+    return decodeAs(format, bytes, mayEndCut, true);
   } catch {
     return undefined;
   }
@@ -45,16 +55,17 @@ export function isSound(format: TextFormat, bytes: Buffer, mayEndCut: boolean): 
   return (format.label === 'utf-8' && isUtf8(bytes)) || decodeSound(format, bytes, mayEndCut) !== undefined;
 }
 
-/** By the mark at a file's start, else by its bytes: UTF-8 when they are valid, else GB18030 when they are valid so. */
+/** By the mark at a file's start, else the first of UTF-8, GB18030 and Windows-1252 in which its bytes are valid. */
 export function textFormat(beginning: Buffer): TextFormat {
   const marked = MARKED_FORMATS.find(({ mark }) => mark.equals(beginning.subarray(0, mark.length)));
-  return marked ?? [UTF_8, GB_18030].find((format) => isSound(format, beginning, true)) ?? UTF_8;
+  const sound = marked ?? [UTF_8, GB_18030].find((format) => isSound(format, beginning, true));
+  return sound ?? (NOT_WESTERN.test(beginning.toString('latin1')) ? UTF_8 : WINDOWS_1252);
 }
 
 /** The text of a file or, with `isCut`, of its beginning, which may end within a character. */
 export function decodeText(bytes: Buffer, isCut = false): DecodedText {
-  const { encoding, label } = textFormat(bytes);
-  return { text: new TextDecoder(label).decode(bytes, { stream: isCut }), encoding };
+  const format = textFormat(bytes);
+  return { text: decodeAs(format, bytes, isCut), encoding: format.encoding };
 }
 
 /** Nothing for bytes that aren't text through and through, and would not survive being written back. */
@@ -68,15 +79,28 @@ export function isStoredAsUtf8(bytes: Buffer): boolean {
   return textFormat(bytes).label === 'utf-8';
 }
 
+/** Nothing when a character has no code. */
+function encodeWestern(text: string): Buffer | undefined {
+  const characters = decodeAs(WINDOWS_1252, Uint8Array.from(Array(256).keys()));
+  const codes = text.replace(/[^\0-\xff]/g, (character) => {
+    const code = characters.indexOf(character);
+    return code < 0 ? character : String.fromCharCode(code);
+  });
+  return /[^\0-\xff]/.test(codes) ? undefined : Buffer.from(codes, 'latin1');
+}
+
 /**
- * `text` for a file that holds `existing`, in its encoding and with its mark. What GBK can't hold goes out as UTF-8 with
- * a mark, by which Excel and other programs know it.
+ * `text` for a file that holds `existing`, in its encoding and with its mark. What its encoding can't hold goes out as
+ * UTF-8 with a mark, by which Excel and other programs know it.
  */
 export function encodeText(text: string, existing: Buffer): EncodedText {
   const format = textFormat(existing);
   const unmarked = text.replace(/^\uFEFF/, '');
   if (format.label === 'gb18030') {
-    const bytes = encodeGbk(unmarked, { bytes: existing, text: new TextDecoder(format.label).decode(existing) });
+    const bytes = encodeGbk(unmarked, { bytes: existing, text: decodeAs(format, existing) });
+    if (bytes) return { bytes, encoding: format.encoding };
+  } else if (format.label === 'windows-1252') {
+    const bytes = encodeWestern(unmarked);
     if (bytes) return { bytes, encoding: format.encoding };
   } else if (format.label !== 'utf-8') {
     const bytes = Buffer.from(`\uFEFF${unmarked}`, 'utf16le');

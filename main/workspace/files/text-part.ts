@@ -1,7 +1,7 @@
 // A piece from anywhere in a text file. It may begin and end within a line, or even within a character.
 
 import { isAscii } from 'node:buffer';
-import { type DecodedText, isSound, type TextFormat, textFormat } from './text-encoding.ts';
+import { type DecodedText, decodeAs, isSound, type TextFormat, textFormat } from './text-encoding.ts';
 
 interface TextPart {
   /** The file's own first bytes. */
@@ -47,6 +47,6 @@ export function decodePart(part: TextPart): DecodedText & { length: number } {
   const start = firstCharacterAt(format, part);
   const characters = part.bytes.subarray(start);
   const length = part.endsFile ? characters.length : endOfWholeText(format, characters);
-  const text = new TextDecoder(format.label).decode(characters.subarray(0, length));
+  const text = decodeAs(format, characters.subarray(0, length));
   return { text, encoding: format.encoding, length: start + length };
 }

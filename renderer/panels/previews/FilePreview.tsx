@@ -35,7 +35,7 @@ export function FilePreview({ preview, ...actions }: { preview: WorkspacePreview
   if (preview.kind === 'image') return <ImageFilePreview preview={preview} />;
   if (preview.kind === 'binary') return <BinaryPreview preview={preview} {...actions} />;
   const cutNote = preview.document
-    ? '文档较长，本次预览已按字符上限截断；可按页、幻灯片或工作表继续读取'
+    ? '文档较长，本次预览只包含其中一部分；可按页、幻灯片或工作表继续读取'
     : LARGE_FILE_NOTE;
   return (
     <div className="workspace-body text-preview">

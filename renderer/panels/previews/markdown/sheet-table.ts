@@ -1,7 +1,7 @@
 import type { Element, ElementContent, RootContent } from 'hast';
 import { hasClass, isElement, textOf } from './syntax-tree.ts';
 
-const FIGURE = /^-?\d+(\.\d+)?(e[+-]?\d+)?$/i;
+const FIGURE = /^-?\d+(\.\d+)?(e[+-]?\d+)?%?$/i;
 
 function element(tagName: string, children: ElementContent[], className?: string): Element {
   return { type: 'element', tagName, properties: className ? { className: [className] } : {}, children };
