@@ -204,7 +204,7 @@ test('files are previewed, found by their content and opened again with their ta
   await shown(preview, '潮土的容重');
   rmSync(join(app.workspace, '笔记.txt'));
   await leaveAndReturn();
-  await toast(page, '文件或文件夹不存在').waitFor();
+  await toast(page, '文件“笔记.txt”不存在').waitFor();
   await tab(pane(page), '文件').waitFor();
 });
 

@@ -1,7 +1,7 @@
 // The run host, driven through the bridge against the scripted model service.
 
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type AutonomyMode, isTerminalStatus, type Task } from '../contracts/task.ts';
@@ -111,6 +111,17 @@ test('the model lists, reads, searches, writes and patches; the user takes it al
   expect(outcome).toMatchObject({ ok: true, message: '已安全撤销 2 个文件。' });
   expect(readFileSync(join(app.workspace, 'plots.csv'), 'utf8')).toBe(plots);
   expect(existsSync(join(app.workspace, 'note.txt'))).toBe(false);
+});
+
+test('what the user saved between two turns is not written over by a model that remembers the file', async () => {
+  const app = await launchApp({ script: ({ toolResults }) => (toolResults.length === 0 ? writeNote : '已处理。') });
+  const taskId = await start(app, '写入 note.txt', 'full-access');
+  await app.waitForTask(taskId);
+  writeFileSync(join(app.workspace, 'note.txt'), '用户改过');
+  await app.call('startRun', { taskId, prompt: '再写一遍 note.txt' });
+  const task = await app.waitForTask(taskId);
+  expect(task.activities.findLast(({ status }) => status === 'failed')?.detail).toContain('请重新读取文件');
+  expect(readFileSync(join(app.workspace, 'note.txt'), 'utf8')).toBe('用户改过');
 });
 
 test('a question card waits for every answer, and the run goes on with them', async () => {

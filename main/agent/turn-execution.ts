@@ -5,7 +5,7 @@ import type { AttachmentRecord, Task } from '../../contracts/task.ts';
 import { isSelfIdentityQuestion } from '../guards/grounding.ts';
 import { ProviderRequestError } from '../providers/providers.ts';
 import type { VeskStore } from '../store/store.ts';
-import type { AgentToolServices } from '../tools/agent-tools.ts';
+import { type AgentToolServices, rememberAttachments } from '../tools/agent-tools.ts';
 import { NO_GUIDANCE, type TurnGuidance } from './admission/turn-preparation.ts';
 import { demoAnswer, giveFixedAnswer, selfIdentityAnswer } from './answer/fixed-answers.ts';
 import type { Run } from './run.ts';
@@ -63,6 +63,7 @@ async function answerTurn(turn: Turn): Promise<TurnAnswer> {
   if (route.localVisionMissing) throw new ProviderRequestError(LOCAL_VISION_MISSING, false);
   if (route.ranked.length === 0) return giveFixedAnswer(run, demoAnswer(prompt));
   if (route.hasBackups) await announceRoute(run, route);
+  await rememberAttachments(run.prepared, run.services);
   return answerWithFailover(turn, route);
 }
 

@@ -2,6 +2,7 @@
 
 import type { SecretStore } from '../base/secret-store.ts';
 import type { BrowserOptions, SystemServices, UserFolders } from '../desktop/desktop.ts';
+import type { KnownVersions } from '../tools/agent-tools.ts';
 import type { AttachmentIntake } from './attachments/attachment-intake.ts';
 import type { Network } from './browser/web-services.ts';
 import type { DeepLinkInbox } from './deep-links.ts';
@@ -37,6 +38,8 @@ export interface Shell extends Services {
   questionCards: QuestionCards;
   /** The manual compactions in progress, by task id. */
   contextCompactions: Map<string, AbortController>;
+  /** What the model of each task has seen of its files, by task id. */
+  knownVersions: Map<string, KnownVersions>;
   stopAutomationTimer?: () => void;
   /** Enters the quit checkpoint, whoever asks. */
   quit: () => void;

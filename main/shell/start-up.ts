@@ -32,6 +32,7 @@ function assembleShell(options: ApplicationOptions, services: Services, windows:
     approvals: new Approvals({ store, runJournal, windows, onParked: () => runs.pump() }),
     questionCards: new QuestionCards({ store, onParked: () => runs.pump() }),
     contextCompactions: new Map(),
+    knownVersions: new Map(),
     quit: createQuit(() => shell),
   };
   windows.closeBehavior = () => store.publicSettings().windowCloseBehavior;

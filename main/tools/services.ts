@@ -25,6 +25,7 @@ import type { ResearchEngine } from '../research/research.ts';
 import type { TerminologyEngine } from '../research/terminology.ts';
 import type { ChangeCapture, TrackedChange } from '../workspace/change-control.ts';
 import type { OcrRequest, OcrResult } from '../workspace/ocr.ts';
+import type { KnownVersions } from './known-versions.ts';
 
 export interface UserInputDraft {
   title: string;
@@ -100,6 +101,8 @@ export interface ChangeSetServices {
 
 export interface AgentToolServices extends Partial<ChangeSetServices> {
   runJournal?: RunJournal;
+  /** Of the files that the model has read or written. A write goes over no other version of them. */
+  knownVersions?: KnownVersions;
   multimodalCacheRoot?: string;
 
   // The open web

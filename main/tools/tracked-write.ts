@@ -1,7 +1,7 @@
 // Every tool that writes into the workspace does so inside one change set, which the user can review and take back.
 
 import { resolve } from 'node:path';
-import { errorMessage, markNothingDone } from '../../contracts/errors.ts';
+import { errorMessage, markNothingDone, nothingDoneError } from '../../contracts/errors.ts';
 import type { FileChangeDraft } from '../../contracts/tools.ts';
 import type { ChangeCapture, TrackedChange } from '../workspace/change-control.ts';
 import {
@@ -12,7 +12,8 @@ import {
   withForwardSlashes,
 } from '../workspace/workspace.ts';
 import { withoutEffect } from './define-tool.ts';
-import type { ChangeSetServices } from './services.ts';
+import { changedSinceRead, type KnownVersions } from './known-versions.ts';
+import type { AgentToolServices, ChangeSetServices } from './services.ts';
 
 /** The records of one change set, by path key. */
 export type TrackingMap = ReadonlyMap<string, TrackedChange>;
@@ -56,15 +57,31 @@ async function rollBack(services: ChangeSetServices, capture: ChangeCapture, cau
   });
 }
 
+/** The copies of the change set hold exactly what the writer is about to replace. */
+async function refuseOutdated(
+  services: ChangeSetServices,
+  capture: ChangeCapture,
+  known: KnownVersions,
+): Promise<void> {
+  const outdated = capture.entries.find(
+    ({ path, beforeSha256 }) => beforeSha256 !== undefined && known.isOutdated(path, beforeSha256),
+  );
+  if (!outdated) return;
+  await withoutEffect(() => services.abortChangeSet(capture));
+  throw nothingDoneError(changedSinceRead(outdated.path));
+}
+
 /** `paths` are all that `writer` will create, change or delete. A failure that was undone is marked `nothingDone`. */
 export async function trackedWrite<Result>(
   paths: string[],
-  services: Partial<ChangeSetServices>,
+  services: Partial<ChangeSetServices> & Pick<AgentToolServices, 'knownVersions'>,
   writer: () => Promise<Result>,
 ): Promise<{ result: Result; tracking: TrackingMap }> {
   for (const path of paths) assertOutsideGitFolder(path);
+  const { knownVersions } = services;
   if (!canTrack(services)) return { result: await writer(), tracking: new Map() };
   const capture = await withoutEffect(() => services.beginChangeSet(paths));
+  if (knownVersions) await refuseOutdated(services, capture, knownVersions);
   let result: Result;
   try {
     result = await writer();
@@ -73,7 +90,10 @@ export async function trackedWrite<Result>(
     throw markNothingDone(error);
   }
   try {
-    return { result, tracking: trackingMap(await services.finalizeChangeSet(capture)) };
+    const tracking = trackingMap(await services.finalizeChangeSet(capture));
+    for (const { path, beforeSha256 } of capture.entries)
+      knownVersions?.learn(path, trackedRecord(tracking, path)?.afterSha256 ?? beforeSha256);
+    return { result, tracking };
   } catch (cause) {
     await rollBack(services, capture, cause);
     throw markNothingDone(new Error(`成果已回滚，因为无法建立安全恢复点：${errorMessage(cause)}`, { cause }));

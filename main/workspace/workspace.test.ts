@@ -103,6 +103,11 @@ describe('previews', () => {
     ['zeros.txt', Buffer.alloc(9), { kind: 'text' }],
     ['one', `\x01${'a'.repeat(99)}`, { kind: 'text', language: 'text' }],
     ['two', `\x01\x01${'a'.repeat(98)}`, { kind: 'binary' }],
+    [
+      'a.xls',
+      Buffer.from('d0cf11e0a1b11ae10000', 'hex'),
+      { kind: 'binary', message: expect.stringContaining('另存为') },
+    ],
     ['a.png', 'x', { kind: 'image', dataUrl: 'data:image/png;base64,eA==' }],
     ['big.png', Buffer.alloc(8 * MIB + 1), { kind: 'binary', message: '图片超过 8 MB，请使用系统应用打开。' }],
     ['a.svg', '<svg onload="x()"></svg>', { kind: 'binary' }],

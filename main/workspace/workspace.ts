@@ -3,6 +3,7 @@
 export { readWorkspaceFileChunk } from './files/chunked-read.ts';
 export {
   assertOutsideGitFolder,
+  demandExisting,
   isWithinRoot,
   pathKey,
   resolveExistingWithinRoot,

@@ -35,7 +35,7 @@ test('what cannot be read is named in the notice and fails nothing', async () =>
   const result = await attachmentContext(attached('zero.csv', 'gone.txt', 'broken.pdf', 'a.png', 'empty.txt'), root);
   expect(result).toMatchObject({ readCount: 1, visualCount: 2 });
   expect(result.text).toMatch(
-    /另有 2 个附件.*直接提取失败：zero\.csv：附件包含二进制内容。；gone\.txt：ENOENT.*；broken\.pdf：/,
+    /另有 2 个附件.*直接提取失败：zero\.csv：附件包含二进制内容。；gone\.txt：文件“gone\.txt”不存在.*；broken\.pdf：/,
   );
 });
 

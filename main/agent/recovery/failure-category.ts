@@ -27,7 +27,14 @@ const SIGNS: [ToolFailureCategory, ...Sign[]][] = [
   ],
   [
     'missing-path',
-    words('ENOENT', 'no such file or directory', '找不到(?:输入)?文件', '找不到指定的文件', '路径不存在'),
+    words(
+      'ENOENT',
+      'no such file or directory',
+      '找不到(?:输入)?文件',
+      '找不到指定的文件',
+      '路径不存在',
+      '文件“[^”]*”不存在',
+    ),
   ],
   ['attachment-authorization', words('授权附件', '不在当前任务已授权'), onOneLine(/attachment/i, /authoriz/i)],
   ['timeout', onOneLine(/超过\s*\d+(\.\d+)?\s*秒/, /中断|停止/), words('timed?\\s*out', '执行超时')],

@@ -23,6 +23,7 @@ test.each([
   ['ENOENT: call plan_execution', 'execution-plan'],
   [refusals.queryNotPlanned('q', 'web', []), 'retrieval-plan'],
   ['No Such File or Directory', 'missing-path'],
+  ['文件“a.csv”不存在，可能已被移动或删除。', 'missing-path'],
   ['Attachment is not authorized', 'attachment-authorization'],
   ['attachment\nauthorization', undefined],
   [timeout.text, 'timeout'],

@@ -3,7 +3,7 @@
 import { join } from 'node:path';
 import { markNothingDone } from '../../../contracts/errors.ts';
 import type { Task, TaskControl, TaskControlInput } from '../../../contracts/task.ts';
-import type { AgentToolServices, ChangeSetServices } from '../../tools/agent-tools.ts';
+import { type AgentToolServices, type ChangeSetServices, KnownVersions } from '../../tools/agent-tools.ts';
 import { codeReadingServices, commandServices } from '../environments/environment-services.ts';
 import { baseExtensionMembers, runExtensionMembers } from '../extensions/run-members.ts';
 import { automationToolServices } from '../automations/automations.ts';
@@ -23,6 +23,12 @@ function updateControl({ store }: Shell, taskId: string, input: TaskControlInput
   return store.updateTaskControl(taskId, input).catch((error: unknown) => Promise.reject(markNothingDone(error)));
 }
 
+function knownVersionsOf({ knownVersions, store }: Shell, taskId: string): KnownVersions {
+  const known = knownVersions.get(taskId) ?? new KnownVersions(requireTask(store, taskId).changes);
+  knownVersions.set(taskId, known);
+  return known;
+}
+
 /** The services of every turn, also of a direct one. */
 export function baseAgentToolServices(shell: Shell, workspacePath: string, taskId: string): AgentToolServices {
   const { store, runJournal, changeControl } = shell;
@@ -40,6 +46,7 @@ export function baseAgentToolServices(shell: Shell, workspacePath: string, taskI
     ...webToolServices(shell, taskId),
     ...codeReadingServices(shell, taskId, workspacePath),
     ...changeSets,
+    knownVersions: knownVersionsOf(shell, taskId),
     ...analysisMembers(shell, workspacePath, changeSets),
     inspectTaskControl: async () => controlOf(requireTask(store, taskId)),
     updateTaskControl: async (input) => controlOf(await updateControl(shell, taskId, input)),

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import type { AttachmentRecord } from '../../../contracts/task.ts';
-import type { ApprovalDraft } from '../../../contracts/tools.ts';
+import { type ApprovalDraft, resultArtifacts } from '../../../contracts/tools.ts';
 import { runStatisticalAnalysis } from '../../outputs/analysis-runtime.ts';
 import { hasProgram } from '../../outputs/testing.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
@@ -112,6 +112,7 @@ describe.skipIf(!hasProgram('python3', '-V'))('a run', () => {
     const outputFiles = [{ path: 'anova.csv', description: '方差分析' }];
     const result = await statistics().analyse({ script, outputFiles });
     expect(result).toMatchObject({ failed: true, label: '统计分析未通过验证', detail: '缺少列' });
+    expect(resultArtifacts(result)).toEqual([]);
     expect(result.output).toMatch(/^{"ok":false,"status":"failed","failure":"缺少列","exitCode":1,/);
     expect(JSON.parse(result.output)).toMatchObject({ validationErrors: ['缺少必需输出：outputs/anova.csv'] });
     expect(result.output.indexOf('bundlePath')).toBeLessThan(4_000);

@@ -167,10 +167,13 @@ function runResult(run: AnalysisRunResult): ToolResult {
     kind: 'compute',
     failed: !passed,
     ...(status === 'timed_out' && { failureReason: run.failure }),
-    artifacts: [
-      artifactDraft(`${bundlePath}/report.md`, 'markdown', `${run.analysisName} · 运行报告`),
-      ...outputFiles.map(({ path }) => artifactDraft(path)),
-    ],
+    // The files of any other run are there for the model's repair, and no result of the task.
+    ...(passed && {
+      artifacts: [
+        artifactDraft(`${bundlePath}/report.md`, 'markdown', `${run.analysisName} · 运行报告`),
+        ...outputFiles.map(({ path }) => artifactDraft(path)),
+      ],
+    }),
     changes: files.map((file) => trackedChange(tracking, bundleChange(file))),
     artifactRoot: bundlePath,
   };

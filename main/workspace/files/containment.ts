@@ -38,10 +38,21 @@ export function resolveWithinRoot(root: string, candidate = '.'): string {
   return target;
 }
 
+/** The result of a file operation. A missing file fails in the user's own words, with the system's code. */
+export async function demandExisting<Result extends object | string>(
+  shownPath: string,
+  operation: Promise<Result>,
+): Promise<Result> {
+  const result = await unlessMissing(operation);
+  if (result !== undefined) return result;
+  throw Object.assign(new Error(`文件“${shownPath}”不存在，可能已被移动或删除。`), { code: 'ENOENT' });
+}
+
 /** An existing entry and the root that holds it, both with their links resolved. */
 export async function locateWithinRoot(root: string, candidate = '.'): Promise<{ realRoot: string; target: string }> {
   const lexical = resolveWithinRoot(root, candidate);
-  const [realRoot, target] = await Promise.all([realpath(root), realpath(lexical)]);
+  const realRoot = await realpath(root);
+  const target = await demandExisting(toWorkspacePath(root, lexical), realpath(lexical));
   if (!isWithinRoot(realRoot, target)) throw new Error('目标通过链接指向项目空间之外，已拒绝访问。');
   return { realRoot, target };
 }

@@ -6,6 +6,7 @@ import { dirname } from 'node:path';
 import type { WorkspaceWriteResult } from '../../../contracts/workspace.ts';
 import { MIB, unlessMissing } from '../../base/file-status.ts';
 import {
+  demandExisting,
   isWithinRoot,
   resolveExistingWithinRoot,
   resolveWorkspaceMutationTarget,
@@ -24,12 +25,13 @@ export async function readWorkspaceBuffer(
   candidate: string,
   maximumBytes = DEFAULT_READ_LIMIT_BYTES,
 ): Promise<Buffer> {
-  const target = await resolveWorkspaceMutationTarget(root, candidate);
-  const status = await lstat(target);
+  const realRoot = await realpath(root);
+  const target = await resolveWorkspaceMutationTarget(realRoot, candidate);
+  const status = await demandExisting(toWorkspacePath(realRoot, target), lstat(target));
   if (status.isSymbolicLink()) throw new Error('目标文件是符号链接，已拒绝读取或变更。');
   if (!status.isFile()) throw new Error('目标不是普通文件。');
   if (status.size > maximumBytes) throw new Error(`文件超过允许的 ${Math.round(maximumBytes / MIB)} MB 上限。`);
-  await resolveExistingWithinRoot(await realpath(root), target);
+  await resolveExistingWithinRoot(realRoot, target);
   return readFile(target);
 }
 
@@ -57,7 +59,7 @@ export function writeWorkspaceText(root: string, candidate: string, content: str
 export async function deleteWorkspaceFile(root: string, candidate: string): Promise<{ path: string }> {
   const realRoot = await realpath(root);
   const target = await resolveWorkspaceMutationTarget(realRoot, candidate);
-  const status = await lstat(target);
+  const status = await demandExisting(toWorkspacePath(realRoot, target), lstat(target));
   if (status.isSymbolicLink()) throw new Error('目标文件是符号链接，已拒绝删除。');
   if (!status.isFile()) throw new Error('目标不是可删除的普通文件。');
   const realTarget = await realpath(target);

@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
 import { errorMessage } from '../../../../contracts/errors.ts';
 import type { AttachmentRecord } from '../../../../contracts/task.ts';
-import { withForwardSlashes } from '../../../workspace/workspace.ts';
+import { demandExisting, withForwardSlashes } from '../../../workspace/workspace.ts';
 import { defineTool } from '../../define-tool.ts';
 import { objectSchema } from '../../schema.ts';
 
@@ -14,9 +14,9 @@ interface Accessibility {
   issue?: string;
 }
 
-async function accessibility(target: string): Promise<Accessibility> {
+async function accessibility(name: string, target: string): Promise<Accessibility> {
   try {
-    const status = await lstat(target);
+    const status = await demandExisting(name, lstat(target));
     return {
       exists: true,
       readable: status.isFile(),
@@ -39,7 +39,7 @@ async function attachmentStatus(root: string, { id, name, kind, path, size, size
     declaredSize: size,
     sizeLabel,
     // The user chose this file, so it may lie outside the workspace.
-    ...(await accessibility(resolve(root, path))),
+    ...(await accessibility(name, resolve(root, path))),
   };
 }
 

@@ -1,14 +1,15 @@
 import { lstat } from 'node:fs/promises';
-import { isAbsolute, resolve } from 'node:path';
+import { basename, isAbsolute, resolve } from 'node:path';
 import { errorMessage } from '../../../../contracts/errors.ts';
 import type { AttachmentRecord } from '../../../../contracts/task.ts';
 import type { JsonObject } from '../../../../contracts/values.ts';
 import { locateAttachment } from '../../../workspace/attachments.ts';
 import { readProfessionalDocument } from '../../../workspace/document-reader.ts';
-import { pathKey, resolveWorkspaceTarget, withForwardSlashes } from '../../../workspace/workspace.ts';
+import { demandExisting, pathKey, resolveWorkspaceTarget, withForwardSlashes } from '../../../workspace/workspace.ts';
 import { shownText } from '../../activity-card.ts';
 import { stringArgument } from '../../arguments.ts';
 import { defineTool, type ToolContext } from '../../define-tool.ts';
+import { rememberRead } from '../../known-versions.ts';
 import { flag, integer, list, objectSchema, text } from '../../schema.ts';
 
 interface DocumentTarget {
@@ -24,8 +25,8 @@ async function attachmentTarget(attachmentId: string, { root, services }: ToolCo
     throw new Error(`任务附件 ID 不存在或未获授权：${attachmentId}。请先调用 list_task_attachments 获取当前有效 ID。`);
   }
   const absolutePath = resolve(root, attachment.path);
-  const status = await lstat(absolutePath).catch((error: unknown) => {
-    throw new Error(`任务附件仍在登记中，但原始位置当前不可访问：${attachment.name}（${errorMessage(error)}）。`);
+  const status = await demandExisting(attachment.name, lstat(absolutePath)).catch((error: unknown) => {
+    throw new Error(`任务附件仍在登记中，但原始位置当前不可访问：${errorMessage(error)}`);
   });
   if (!status.isFile()) throw new Error('已授权任务附件不是可读取的普通文件。');
   return { absolutePath: await locateAttachment(root, attachment.path), reportedPath: attachment.path, attachment };
@@ -39,7 +40,8 @@ async function authorizedTarget(path: string, { services }: ToolContext): Promis
       '绝对文档路径不在当前任务已授权附件清单中。请先调用 list_task_attachments，并优先使用 attachmentId。',
     );
   }
-  if (!(await lstat(absolutePath)).isFile()) throw new Error('已授权附件不是可读取的普通文件。');
+  if (!(await demandExisting(basename(path), lstat(absolutePath))).isFile())
+    throw new Error('已授权附件不是可读取的普通文件。');
   return { absolutePath, reportedPath: path };
 }
 
@@ -77,12 +79,12 @@ function shownDocument({ path, attachmentId }: JsonObject): string {
 export const readDocument = defineTool({
   name: 'read_professional_document',
   description:
-    '分段深度读取项目空间中的、或当前任务任一轮次已授权的真实 PDF、DOCX、XLSX/XLSM、PPTX。附件使用 attachmentId（来自 list_task_attachments），项目文件使用 path。返回源文件 SHA-256，按页、段落、工作表或幻灯片组织的结构，正文及可提取的表格、公式和备注，以及警告和方法局限。不会执行公式、宏、嵌入对象或外部链接。长文档应按页、段落、幻灯片或工作表分批读取。',
+    '分段深度读取项目空间中的、或当前任务任一轮次已授权的真实 PDF、DOCX、XLSX/XLSM、PPTX。附件使用 attachmentId（来自 list_task_attachments），项目文件使用 path。返回源文件 SHA-256，按页、段落、工作表或幻灯片组织的结构，正文及可提取的表格、公式和备注，以及警告和方法局限。不会执行公式、宏、嵌入对象或外部链接。长文档应按页、段落、幻灯片、工作表或表中的行分批读取。',
   parameters: objectSchema({
     attachmentId: text('list_task_attachments 返回的稳定附件 ID；读取附件时优先使用'),
     path: text('相对于项目空间的文档路径，或任务已授权附件清单中的精确绝对路径；与 attachmentId 二选一'),
-    start: integer('起始的 PDF 页、DOCX 段落或 PPTX 幻灯片，从 1 开始', { minimum: 1 }),
-    end: integer('结束的页、段落或幻灯片（含）', { minimum: 1 }),
+    start: integer('起始的 PDF 页、DOCX 段落、PPTX 幻灯片或工作表行号，从 1 开始', { minimum: 1 }),
+    end: integer('结束的页、段落、幻灯片或行（含）；工作表省略时最多返回 250 行', { minimum: 1 }),
     sheetNames: list(text(), '要读取的 XLSX/XLSM 工作表名称；默认读取全部', { minItems: 1, maxItems: 30 }),
     includeNotes: flag('是否读取 PPTX 演讲者备注，默认 true'),
     maxChars: integer('本次返回正文的字符上限，默认 120000', { minimum: 2_000, maximum: 200_000 }),
@@ -98,6 +100,10 @@ export const readDocument = defineTool({
       maxChars: optionalNumber(args.maxChars),
     };
     const document = await readProfessionalDocument(absolutePath, options, context.signal);
+    await rememberRead(context, reportedPath, {
+      sha256: document.source.sha256,
+      isLaterPart: options.start !== undefined && options.start > 1,
+    });
     const { format, title, itemCount, itemLabel, structure, truncated, warnings, limitations } = document;
     const source = {
       ...document.source,

@@ -72,7 +72,7 @@ test('attachments are read by id or authorised path, and nothing else outside th
     readableCount: 1,
     attachments: [
       { attachmentId: 'paper', location: 'external', readable: true },
-      { location: 'workspace', exists: false, issue: expect.stringContaining('ENOENT') },
+      { location: 'workspace', exists: false, issue: '文件“gone”不存在，可能已被移动或删除。' },
       { exists: true, readable: false, issue: '附件当前不是可安全读取的普通文件。' },
     ],
   });
@@ -88,7 +88,8 @@ test('attachments are read by id or authorised path, and nothing else outside th
   for (const [args, message] of [
     [{}, '必须提供 attachmentId 或 path'],
     [{ attachmentId: 'other' }, '不存在或未获授权'],
-    [{ attachmentId: 'gone' }, '任务附件仍在登记中'],
+    [{ attachmentId: 'gone' }, '任务附件仍在登记中，但原始位置当前不可访问：文件“gone”不存在'],
+    [{ path: 'gone.docx' }, '文件“gone.docx”不存在，可能已被移动或删除。'],
     [{ attachmentId: 'link' }, '不是可读取的普通文件'],
     [{ path: join(outside, 'private.docx') }, '不在当前任务已授权附件清单中'],
     [{ path: join(root, 'own.docx') }, '不在当前任务已授权附件清单中'],

@@ -51,7 +51,7 @@ export const applyWorkspacePatch = defineTool({
     ['operations'],
   ),
   card: (args) => ({ label: '应用可撤销结构化补丁', kind: 'write', detail: `变更项：${shownCount(args.operations)}` }),
-  prepare: (args, { root }) => planPatch(root, args.operations),
+  prepare: (args, { root, services }) => planPatch(root, args.operations, services.knownVersions),
   async run(plan, { root, services }) {
     const paths = plan.map(({ path }) => path);
     const { tracking } = await trackedWrite(paths, services, () => performOperations(root, plan));

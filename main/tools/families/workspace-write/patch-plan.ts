@@ -10,6 +10,7 @@ import {
 } from '../../../workspace/workspace.ts';
 import { choiceValue, listValue, objectValue } from '../../arguments.ts';
 import { contentSha256, existingFile, type PriorFileState } from '../../change-drafts.ts';
+import { changedSinceRead, type KnownVersions } from '../../known-versions.ts';
 import { workspaceRelativePath } from '../../tracked-write.ts';
 import { exactReplace } from './exact-replace.ts';
 import { exceedsTextLimit, MAX_TEXT_BYTES, refuseBrokenCharacters, refuseIsolationMarkers } from './written-text.ts';
@@ -40,7 +41,7 @@ async function unchangedFile(root: string, path: string, expected: unknown, verb
   if (!/^[0-9a-f]{64}$/.test(expectedSha256)) throw new Error(`${verb}“${path}”必须携带有效的 expectedSha256。`);
   const bytes = await readWorkspaceBuffer(root, path, MAX_TEXT_BYTES);
   if (contentSha256(bytes) !== expectedSha256) {
-    throw new Error(`无法${verb}“${path}”：SHA-256 已变化，请重新读取文件，Quillfen 未覆盖当前内容。`);
+    throw new Error(changedSinceRead(path, verb));
   }
   return bytes;
 }
@@ -89,7 +90,7 @@ const PLANNERS: Record<(typeof OPERATION_TYPES)[number], Planner> = {
   },
 };
 
-export async function planPatch(root: string, operations: unknown): Promise<PlannedOperation[]> {
+export async function planPatch(root: string, operations: unknown, known?: KnownVersions): Promise<PlannedOperation[]> {
   const plan: PlannedOperation[] = [];
   for (const value of listValue(operations, 1, MAX_OPERATIONS, '结构化补丁必须包含 1–20 项操作。')) {
     const operation = objectValue(value, '结构化补丁操作格式无效。');
@@ -100,6 +101,8 @@ export async function planPatch(root: string, operations: unknown): Promise<Plan
     }
     const planned = await PLANNERS[type](root, path, operation);
     if (planned.after) refuseIsolationMarkers(path, planned.before.content, planned.after.text);
+    // Whoever can name a file's hash has seen that version, be it in an earlier turn.
+    if (planned.before.exists) known?.learn(path, trimmedText(operation.expectedSha256));
     plan.push(planned);
   }
   return plan;

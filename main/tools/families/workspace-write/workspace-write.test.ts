@@ -145,7 +145,7 @@ describe('apply_workspace_patch', () => {
     [{ ...create, path: 'a.txt' }, '文件已经存在'],
     [{ type: 'delete', path: 'a.txt' }, '删除“a.txt”必须携带有效的 expectedSha256。'],
     [{ ...update(), expectedSha256: contentSha256('other') }, '无法更新“a.txt”：SHA-256 已变化'],
-    [{ ...update(), path: 'missing.txt' }, 'ENOENT'],
+    [{ ...update(), path: 'missing.txt' }, '文件“missing.txt”不存在，可能已被移动或删除。'],
     [{ ...update(), ...binary }, '不是有效 UTF-8 文本'],
     [update(), '必须提供 1–50 项 edits'],
     [update({ oldText: 'a' }), '缺少 oldText 或 newText'],
