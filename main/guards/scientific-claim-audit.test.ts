@@ -423,6 +423,33 @@ D-C   0.813 -0.151  1.777 0.1041096`;
   });
 });
 
+describe('what the author of a run chose', () => {
+  const run: ToolStep = [
+    'run_statistical_analysis',
+    {
+      purpose: '比较深松与免耕，预期增产 62%',
+      assumptions: ['产量单位为 1/4 磅，数据中未注明', '低于检出限的取 0.13 mg/kg'],
+      script: 'power.t.test(delta = 10, sd = 12.4, power = 0.8)',
+    },
+    { stdout: 't = 1.5, p-value = 0.168\nLSD = 8.9' },
+  ];
+  test.each([
+    ['显著水平取 0.05，以 p < 0.05 为差异显著，要求检出的把握不低于 80%。', true],
+    ['不同小写字母表示处理间差异达 0.05 显著水平（LSD = 8.9）。', true],
+    ['两者差异未达 0.05 显著水平。', true],
+    ['两者差异达 0.05 显著水平。', false],
+    ['两者差异的显著性水平为 0.02。', false],
+    ['两者在 p < 0.01 水平上差异显著。', false],
+    ['表里没有注明，我按 1/4 磅换算（1 磅 = 0.4536 公斤）。', true],
+    ['低于检出限的按 0.13 mg/kg 计算，误差取 12.4。', true],
+    ['深松后含量为 0.13 mg/kg。', false],
+    ['采取深松后增产 62%。', false],
+  ])('%s passes: %s', async (answer, passes) => {
+    const { passed } = await auditScientificClaims(answer, await claimLedgerAfter(run), { researchRequired: false });
+    expect(passed).toBe(passes);
+  });
+});
+
 test('endless punctuation in a DOI or an address is read in linear time', async () => {
   const dots = `${'.'.repeat(300_000)}x`;
   const ledger = await claimLedgerAfter(['read_web_page', { url: `${PAGE}${dots}` }, { text: `10.1000/${dots}` }]);

@@ -6,7 +6,7 @@ import type { ScientificClaimEvidenceLedger } from './claim-evidence-ledger.ts';
 import { type PrintedSignificances, printedSignificances } from './claim-relations.ts';
 import { type DataTable, dataTables } from './data-tables.ts';
 import { type EvidenceAnchors, statedFigures } from './evidence-anchors.ts';
-import { type HeldFigures, indexFigures } from './figure-support.ts';
+import { type HeldFigures, indexFigures, indexNumbers } from './figure-support.ts';
 import { type PrintedTable, printedTables } from './printed-columns.ts';
 import { analysedPage, type ReadPage } from './read-pages.ts';
 
@@ -27,6 +27,8 @@ export interface AuditedEvidence {
   tools: EvidenceSource[];
   /** What the task's earlier answers give. They hold figures, but never speak against a new result. */
   earlierFigures?: HeldFigures;
+  /** What the author of the runs chose. It holds premises only. */
+  givenFigures: HeldFigures;
   /** By all searches together. */
   returnedRecords: number;
   pagesAt(urls: readonly string[]): EvidenceSource[];
@@ -53,6 +55,7 @@ export function auditedEvidence(ledger: ScientificClaimEvidenceLedger): AuditedE
     runs: ledger.statisticalAnchors.map((anchors) => sourceOf('run', anchors)),
     tools: ledger.toolEvidence.map((evidence) => sourceOf('tool', evidence, evidence.unanalysedTail)),
     earlierFigures: ledger.earlierFigures && indexFigures(ledger.earlierFigures),
+    givenFigures: indexNumbers([...ledger.givenNumbers].map(Number)),
     returnedRecords: ledger.returnedRecords,
     pagesAt: (urls) =>
       distinct(urls.flatMap((url) => pagesOf(ledger).flatMap((pages) => pages.get(url) ?? []))).map(sourceOfPage),

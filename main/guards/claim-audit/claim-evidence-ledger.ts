@@ -32,7 +32,7 @@ import {
 import { outputText, textsIn } from './output-text.ts';
 import { withTablePValues } from './printed-tables.ts';
 import { type ReadPages, recordAbstract, recordPageText } from './read-pages.ts';
-import { identifierTokens } from './text-figures.ts';
+import { identifierTokens, numericTokens } from './text-figures.ts';
 
 /** What a document, file, command, GIS or agronomy tool returned. */
 export interface ToolEvidence extends EvidenceAnchors {
@@ -58,6 +58,8 @@ export interface ScientificClaimEvidenceLedger {
   /** The figures that they give without a link. */
   earlierFigures?: StatedFigures;
   statisticalAnchors: EvidenceAnchors[];
+  /** The numbers that these runs were given, in their scripts and declared assumptions. They found none of them. */
+  givenNumbers: Set<string>;
   /** By all searches together. */
   returnedRecords: number;
   /** Those of the `evidenceToolCalls` that read a project file or a document. */
@@ -135,6 +137,7 @@ export function createScientificClaimEvidenceLedger(earlierAnswers: readonly str
     earlierAnswers: [...earlierAnswers],
     earlierPages: new Map(),
     statisticalAnchors: [],
+    givenNumbers: new Set(),
     returnedRecords: 0,
     projectReadCalls: 0,
     toolEvidence: [],
@@ -239,6 +242,7 @@ function* recordStatisticalRun(ledger: Ledger, { args, output }: Observation): S
   const anchors = yield* evidenceAnchors(withTablePValues(outputText(output)));
   const scope = textsIn([args.analysisName, args.purpose, args.assumptions]).join('\n');
   mergeTopic(anchors, yield* evidenceAnchors(scope, 'scope'));
+  for (const number of numericTokens(`${scope}\n${asText(args.script)}`)) ledger.givenNumbers.add(number);
   ledger.deterministicVerificationCalls++;
   ledger.statisticalAnchors.push(anchors);
 }

@@ -16,6 +16,10 @@ export interface ClaimFigure {
   change?: 'up' | 'down';
   /** The area that the figure is given for. */
   per?: 'mu' | 'hectare';
+  /** The author says to have chosen it. */
+  isPremise: boolean;
+  /** "平均 24.1 g/kg" is no difference or sum of two others. */
+  isMean: boolean;
 }
 
 /** The first that matches what follows a number says what kind of figure it is. */
@@ -34,7 +38,8 @@ const KINDS = {
 };
 export type FigureKind = keyof typeof KINDS;
 
-const NUMBER = String.raw`${NUMBER_START}(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?`;
+/** The 4 in "1/4 磅" is no figure of its own. */
+const NUMBER = String.raw`(?<!(?<![\d.])\d\/)${NUMBER_START}(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?`;
 const UNIT = [
   '[%％±篇亩倍吨元户株粒磅万亿]|公[斤顷里]|[千毫微]?克|[平立]方米|[毫厘]米|个百分点|h?m²',
   '条(?=[^，。；\\d]{0,8}(?:文献|论文|题录|记录|资料|研究|成果))|[个项次](?=[^，。；\\d]{0,4}(?:研究|试验|样))',
@@ -69,9 +74,14 @@ const ROUGH_SHARE = 0.06;
 const ROUGH_FACTOR_TOLERANCE = 0.3;
 /** The step in "每增加 10 g/kg" and "每 100 g" is no finding. */
 const STEP = /每(?:[增多提升减降加下高][^，。；\d]{0,6})?\s*$|\b(?:per|every|each)(?: additional)?\s*$/i;
+/** "误差取 12.4", "要求把握不低于 80%", and a basis as in "按 0.1 mg/kg 计算". */
+const CHOSEN_BEFORE = /(?:(?:假[定设]|要求)[^，。；;|]*|(?<![采获提])取|设定?为)\s*$/;
+const BASIS_BEFORE = /按[^，。；;|]*$/;
+const BASIS_AFTER = /^[^，。；;|（(]*[算计]/;
 
 const MAX_CONTEXT_LENGTH = 80;
 const CLAUSE_MARK = /[，。；、：,;:（）()|]/;
+const MEAN_BEFORE = /(?:平均|均值)[值数为是约达到有\s]*$/;
 const UP = /[高多增升涨]|\b(?:more|higher|increas\w+|rose|gain\w*|up)\b|\+$/i;
 const DOWN = /[低少减降跌]|\b(?:less|fewer|lower|decreas\w+|reduc\w+|fell|cut|declin\w+|drop\w*|down)\b|[-−]$/i;
 const PER_AREA: [NonNullable<ClaimFigure['per']>, RegExp][] = [
@@ -100,6 +110,8 @@ export function claimFigures(prose: string, isQuoted = false): ClaimFigure[] {
       tolerance: ROUGH_FACTOR_TOLERANCE,
       scale: 1,
       kind: 'times',
+      isPremise: false,
+      isMean: false,
     }),
   );
   const numbered = [...prose.matchAll(isQuoted ? QUOTED_FIGURE : FIGURE)].flatMap(({ 0: number, index }) => {
@@ -133,6 +145,8 @@ function readFigure(number: string, before: string, after: string): ClaimFigure 
   const clauseStart = before.split(CLAUSE_MARK).at(-1) ?? '';
   const clause = `${clauseStart}${/^[+−-]/.exec(number)?.[0] ?? ''} ${after.split(CLAUSE_MARK, 1)[0]}`;
   const kind = (Object.keys(KINDS) as FigureKind[]).find((each) => KINDS[each].test(unit)) ?? 'other';
+  const isRelative = kind === 'percentage' || kind === 'points' || kind === 'times';
+  const [isUp, isDown] = [UP.test(clause), DOWN.test(clause)];
   const isRough = ROUGHLY_BEFORE.test(before) || ROUGHLY_AFTER.test(after);
   return {
     canonical: `${value}`,
@@ -141,7 +155,9 @@ function readFigure(number: string, before: string, after: string): ClaimFigure 
     scale,
     tolerance: toleranceOf(shown, decimalsOf(number), kind, isRough) * scale,
     kind,
-    change: UP.test(clause) === DOWN.test(clause) ? undefined : UP.test(clause) ? 'up' : 'down',
+    change: isUp === isDown ? undefined : isUp ? 'up' : 'down',
+    isPremise: CHOSEN_BEFORE.test(before) || (BASIS_BEFORE.test(before) && BASIS_AFTER.test(after)),
+    isMean: MEAN_BEFORE.test(before) && !isRelative && !isUp && !isDown && !clause.includes('差'),
     per: areaIn(clause) ?? areaIn(before.split(/[；;]/).at(-1) ?? ''),
   };
 }

@@ -97,8 +97,7 @@ export function* claimSupport(
   if (claim.citedUrls.length === 0 && open.figures.length > 0) {
     const tables = [...evidence.runs, ...evidence.tools].flatMap((source) => source.tables);
     const columns = comparedValues(claim, tables);
-    const follows = (figure: ClaimFigure) => columns.some((values) => followsFrom(figure, values));
-    open = { ...open, figures: open.figures.filter((figure) => !follows(figure)) };
+    open = { ...open, figures: open.figures.filter((figure) => !isResultOf(figure, columns)) };
   }
 
   if (claim.citedUrls.length === 0 && open.figures.length > 0) {
@@ -184,7 +183,7 @@ function partsHeld(
   const follows = (figure: ClaimFigure) => {
     inputs ??= claim.numbersBeside().map((group) => inputsAmong(group, held));
     return (
-      [...held.changes, ...inputs].some((group) => followsFrom(figure, group)) ||
+      isResultOf(figure, [...held.changes, ...inputs]) ||
       inputs.some((group) => isConverted(figure, group, claim.sentence.text)) ||
       isMultiplied(figure, held, userNumbers)
     );
@@ -198,6 +197,10 @@ function partsHeld(
       held.pConstraints.some((found) => pConstraintSupports(found, own)),
     ),
   };
+}
+
+function isResultOf(figure: ClaimFigure, groups: readonly (readonly number[])[]): boolean {
+  return !figure.isMean && groups.some((group) => followsFrom(figure, group));
 }
 
 /** Tells the figures that are totals, means or shares of the data which the claim is about. */
@@ -221,18 +224,17 @@ function* sumsUp(claim: Claim, sources: EvidenceSource[]): SlicedWork<(figure: C
 /** What neither the evidence nor the user gives. */
 function openParts(
   claim: Claim,
-  { returnedRecords }: AuditedEvidence,
+  { returnedRecords, givenFigures }: AuditedEvidence,
   userNumbers: Set<string>,
   holdings: Holding[],
 ): ClaimParts {
   const isCounted = ({ kind, value }: ClaimFigure) =>
     kind === 'records' && value <= returnedRecords && !STATED_PUBLICATIONS.test(claim.prose);
+  const isGiven = (figure: ClaimFigure) =>
+    userNumbers.has(figure.canonical) || (figure.isPremise && statedAs(figure, givenFigures).length > 0);
   return {
     figures: claim.figures.filter(
-      (figure) =>
-        !userNumbers.has(figure.canonical) &&
-        !isCounted(figure) &&
-        !holdings.some(({ figures }) => figures.includes(figure)),
+      (figure) => !isGiven(figure) && !isCounted(figure) && !holdings.some(({ figures }) => figures.includes(figure)),
     ),
     pConstraints: claim.pConstraints.filter(
       (own) => !userNumbers.has(`${own.value}`) && !holdings.some(({ pConstraints }) => pConstraints.includes(own)),

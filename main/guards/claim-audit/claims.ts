@@ -60,20 +60,31 @@ const ASSERTION_CLASSES = {
   currentness: /最新(?:研究|文献|论文|结果)|当前所有|截至目前全部|latest (?:research|papers|results)|all current/i,
 };
 
+const LEVEL = String.raw`(?<![\d.])(?:0?\.(?:05|01|001|1)(?!\d)|(?:9[059]|10|5|1) ?[%％])`;
+const LEVEL_NAME = String.raw`的?(?:[置可]信(?:区间|水平)|极?显著性?水平)|水平|CI\b|(?:confidence |significance )?(?:interval|level)\b`;
+
 /** Words that claim nothing, whatever they mention. */
 const NO_CLAIMS = [
-  // The level of an interval, and a threshold in a condition ("当 p < 0.05 时"), are chosen and not found.
-  /(?<![\d.])9[059] ?[%％](?= ?(?:的?[置可]信区间|CI\b|confidence interval))|(?<=(?:当|若|如果|\bif|\bwhen) ?`?)p ?(?:<=?|≤) ?0\.(?:05|01|1)(?!\d)/gi,
+  // The level of an interval or a test is chosen and not found. "差异达 0.05 显著水平" still claims a difference.
+  new RegExp(String.raw`(?<![<≤=≈>] ?)${LEVEL}(?= ?(?:${LEVEL_NAME}))`, 'gi'),
+  new RegExp(
+    String.raw`(?:α|\balpha|显著性?水平|\bsignificance level)(?:[\s=:：取设定选为是]|was|set|at)*${LEVEL}`,
+    'gi',
+  ),
+  // So is a threshold: "当 p < 0.05 时", "以 p < 0.05 为差异显著".
+  /(?<=(?:当|若|如果|\bif|\bwhen) ?`?)p ?(?:<=?|≤) ?0\.(?:05|01|1)(?!\d)|以 ?(?:p ?(?:<=?|≤) ?)?0\.(?:05|01|1) ?作?为[^，。；|]*/gi,
   // An open question, a condition, and the admission that a cause is not shown.
   /(?:决定)?(?:是否|能否|会不会|是不是|有没有|能不能|如果|要是|\bwhether\b|\bif\b)[^，。；,;|]*/gi,
   /(?:不(?![但仅断])|无法|没|未|有待|需)[^，。；]{0,4}(?:证明|证实|说明)[^，。；|]*/g,
   // A quoted word, and what the letters beside the means stand for.
   /[“"「](?:极?显著|不显著|证明|导致)[”"」]/g,
-  /字母(?:不同|相同|不一样)[^，。；|]*/g,
+  /字母(?:不同|相同|不一样|表示|代表|者)[^，。；|]*/g,
   // The grade of a fertiliser stands on its bag.
   /含纯?[氮磷钾][量约为 ]{0,3}\d{2}(?:\.\d+)?\s?[%％]/g,
   // A sum that is written out proves itself.
   /(?<![\d.,])\d[\d.,]*\s*[×*÷/+−-]\s*\d[^，。；,;|（]{0,24}[=≈]\s*[\d.,]*\d/g,
+  // "1 磅 = 0.4536 公斤" defines a unit.
+  /(?<![\w.,])1 ?(?:[^\s\d，。；,;|（=≈]{0,6}[磅担亩吨克斤升顷米]|[a-z]{2,6}²?) ?[=≈] ?[\d.,]*\d/g,
 ];
 /** "盐分会导致种子吸水困难" is common knowledge. A cause needs evidence when it is said to be shown, or measured. */
 const SAID_TO_BE_SHOWN = /证明|证实|表明|\b(?:proves?|demonstrates?|shows?)\b/i;

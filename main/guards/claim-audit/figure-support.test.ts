@@ -27,6 +27,8 @@ test.each([
   ['CK 6.03, P 7.12, N 8.87', '施氮高 47%。', false],
   ['CK 6.03, N 8.87', '施氮高 47%。', true],
   ['rose from 6.03 to 8.87', '施氮高 47%。', true],
+  ['rose from 6.03 to 8.87', '施氮多收 2.84 t。', true],
+  ['rose from 6.03 to 8.87', '施氮平均 2.84 t。', false],
   ['yield was 2.9 vs 2.4 t', '多收 0.5 吨。', true],
   ['vwc: mulch 0.236 bare 0.151', '相差 8.5 个百分点。', true],
   ['interval 24.06 65.94', '差值的 95% 置信区间是 24 到 66 条。', true],

@@ -47,7 +47,7 @@ const CAUSAL_AFFIRMED = anyOf(
 /** "导致减产 20%" */
 const MEASURED_CAUSE = new RegExp(`(?:${CAUSAL_AFFIRMED.source})[^,。;]*\\d`);
 const SIGNIFICANCE_NEGATED = anyOf(
-  /[不无未没](?:有|能|是|够|太|很|到|上|达到?)?显著|差异无统计学意义|(?:没有|未见|未发现)[^,。;]{0,12}显著/,
+  /[不无未没](?:有|能|是|够|太|很|到|上|达到?)?[\s\d.%]{0,8}显著|差异无统计学意义|(?:没有|未见|未发现)[^,。;]{0,12}显著/,
   /(?:\bnot|n't|\bneither)(?! only)(?: \w+){0,4} significant|\bno (?:statistically )?significant|non[\s-]?significant|insignificant/,
   significantKey('false'),
 );
