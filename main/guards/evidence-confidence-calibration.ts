@@ -32,9 +32,12 @@ const CONFIDENCE = String.raw`confidence(?!\s+(?:interval|level))`;
 const stated = (chinese: string, english: string) =>
   String.raw`(?:(?:${chinese})(?:\s*[为是:：])?|(?:${english})(?:\s*(?:of|is|[:=]))?)\s*${PERCENTAGE}`;
 
-/** "不确定性为 15%" is a measured uncertainty, and "随机确定 30% 的样本" or "按 70% 确定训练集" a choice. */
+/**
+ * "不确定性为 15%" is a measured uncertainty. "随机确定 30% 的样本", "按 70% 确定训练集" and "按 α = 0.05、把握 80% 估算" are
+ * choices.
+ */
 const numericVerbalConfidencePattern = new RegExp(
-  String.raw`${stated('置信度?|把握|确信|(?<!不)确定性|可信度?', 'confidence|(?<!un)certainty')}|(?<!(?:按|以|用|取)[^，。；]{0,6})${PERCENTAGE}\s*(?:把握|确信|肯定|确定|${CONFIDENCE}|confident|certain|sure)`,
+  String.raw`(?<!(?:按|以|用|取)[^，。；]{0,12})(?:${stated('置信度?|把握|确信|(?<!不)确定性|可信度?', 'confidence|(?<!un)certainty')}|${PERCENTAGE}\s*(?:把握|确信|肯定|确定|${CONFIDENCE}|confident|certain|sure))`,
   'i',
 );
 /** "降水概率 80%" may be a fact of the evidence. */

@@ -474,6 +474,7 @@ test.each<[string, ToolStep[], string | undefined, string?]>([
   ['这是高置信结论。', [statistics], 'uncalibrated-high-confidence', '确定性工具只验证本次运行结果'],
   ['The 95% confidence interval is narrow.', [statistics], undefined],
   ['随机确定 30% 的样本，再按 70% 确定训练集。', [statistics], undefined],
+  ['按 α = 0.05、把握 80% 估算，每组需要 6 个重复。', [statistics], undefined],
 ])('confidence: %s, case %#', async (text, steps, kind, reason = '') => {
   const { findings, instruction } = auditEvidenceConfidence(text, await claimLedgerAfter(...steps), {
     researchRequired: false,
