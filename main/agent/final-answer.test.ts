@@ -10,7 +10,7 @@ import { calls, openEngine, write } from './testing/test-engine.ts';
 
 const LITERATURE = '请检索 20 篇秸秆还田的文献';
 const POLICY = '个人所得税的最新政策是什么';
-const NOT_SEARCHED = '本轮没有完成联网检索，无法确认相关文件的最新版及现行状态。';
+const NOT_CHECKED = '以上内容未经联网核实，可能不是最新情况。';
 
 /** The labels of the audits that send the same draft back, until none does. */
 async function objectionsTo(attempt: Attempt, draft: string): Promise<string[]> {
@@ -20,7 +20,7 @@ async function objectionsTo(attempt: Attempt, draft: string): Promise<string[]> 
 
 describe('the audits', () => {
   test.each([
-    { prompt: POLICY, canSearch: true, labels: Array(3).fill('补齐最新信息检索') },
+    { prompt: POLICY, canSearch: true, labels: ['补齐最新信息检索'] },
     { prompt: LITERATURE, canSearch: true, labels: ['执行检索就绪审计'] },
     { prompt: POLICY, canSearch: false, labels: [] },
     { prompt: LITERATURE, canSearch: false, labels: [] },
@@ -61,33 +61,20 @@ describe('the audits', () => {
   });
 });
 
-describe('an answer without the web evidence that its prompt seemed to need', () => {
-  const withoutChange = () => {};
-  test.each([
-    { why: 'is replaced for one official document', prompt: POLICY, change: withoutChange, text: NOT_SEARCHED },
-    {
-      why: 'stays for everyday words',
-      prompt: '复合肥现在什么价格',
-      change: withoutChange,
-      text: `答复。\n\n${NOT_SEARCHED}`,
-    },
-    {
-      why: 'stays when a file was read',
-      prompt: POLICY,
-      change: (attempt: Attempt) => Object.assign(attempt, { workedOnFiles: true }),
-      text: `答复。\n\n${NOT_SEARCHED}`,
-    },
-    {
-      why: 'has its evidence when a page was read',
-      prompt: POLICY,
-      change: (attempt: Attempt) => attempt.readWebPageUrls.add('https://www.moa.gov.cn/a'),
-      text: '答复。',
-    },
-  ])('$why', async ({ prompt, change, text }) => {
-    const { attempt } = await openAttempt(prompt, { tools: { canSearch: true } });
-    change(attempt);
-    expect(await boundAnswer(attempt, '答复。')).toBe(text);
-  });
+test.each([
+  { why: 'says so below', text: `答复。\n\n${NOT_CHECKED}` },
+  { why: 'says so once', draft: '据我所知是这样，但未能联网核实。' },
+  {
+    why: 'tells of a search without hits',
+    found: [],
+    text: `答复。\n\n本轮联网检索没有取得可用的网页。${NOT_CHECKED}`,
+  },
+  { why: 'has its evidence when one had hits', found: [{ title: '公告' }] },
+])('an answer about current facts $why', async ({ draft = '答复。', text = draft, found }) => {
+  const { attempt } = await openAttempt(POLICY, { tools: { canSearch: true } });
+  const output = JSON.stringify({ records: found });
+  if (found) recordRetrievalEvidence(attempt.retrievalEvidence, 'web_search', output, false, '个人所得税');
+  expect(await boundAnswer(attempt, draft)).toBe(text);
 });
 
 test('a research answer says how far the search really got', () => {

@@ -1,5 +1,7 @@
 // Whether a prompt asks about a scholar, and about whom.
 
+import { isSelfContained } from './self-contained-request.ts';
+
 const SURNAMES = [
   '王李张刘陈杨黄赵吴周徐孙马朱胡郭何林罗高郑梁谢宋唐许韩邓冯曹彭曾肖田董潘袁蔡蒋余于杜叶程魏苏吕丁任卢姚沈钟姜崔谭陆范汪廖石金韦贾夏付方邹熊白孟秦邱侯江尹薛闫段雷龙黎史陶贺毛郝顾龚邵万覃武钱戴严欧莫孔向常汤',
   '康易乔赖文施洪辛柯庄温牛樊葛邢安齐伍庞颜倪聂章鲁岳翟殷詹申耿关兰焦俞左柳甘祝包宁尚符舒阮纪梅童凌毕单季裴霍涂成苗谷盛曲翁冉骆蓝路游靳管柴蒙鲍华喻祁蒲房滕屈饶解牟艾尤阳穆农司卓古吉缪简车项连芦麦褚娄窦戚岑景',
@@ -38,21 +40,21 @@ const BIOGRAPHICAL_WORD = new RegExp(
 /** These ask about a person only in the scholars' world: "花生与土壤酸化的关系" is no biography. */
 const RELATION_WORD = /关系|同事|合作|导师|学位|负责人|是否为|是不是/;
 const SCHOLARS_WORLD =
-  /大学|学院|研究院|研究所|实验室|课题组|学者|科研|研究员|教授|讲师|博士|硕士|院士|导师|老师|同事|作者/;
+  /大学|学院|研究院|研究所|实验室|课题组|学者|科研|研究员|教授|讲师|博士|硕士|院士|导师|老师|作者|论文|发表/;
 const COUNT_FOLLOW_UP = new RegExp(
   `^(?:他|她|这个人|该作者|这位作者)?\\s*(?:(?:(?:一共|总共|共)?${COUNT_QUESTION}|有(?:多少|几)篇)(?:文章|论文|成果)?|发文量(?:是多少)?)[?。!]*$`,
 );
 
 /** Whether the prompt asks about a scholar whom it names. */
 export function shouldVerifyAcademicPerson(prompt: string): boolean {
-  const asks = BIOGRAPHICAL_WORD.test(prompt.normalize('NFKC')) || asksAboutScholar(prompt);
-  return asks && academicPersonSearchSubject(prompt) !== undefined;
+  return asksAboutScholar(prompt) && academicPersonSearchSubject(prompt) !== undefined;
 }
 
-/** The question alone, whose name may stand earlier in the conversation. */
+/** The question alone, whose name may stand earlier in the conversation. Anybody else is no matter of research. */
 export function asksAboutScholar(prompt: string): boolean {
   const text = prompt.normalize('NFKC');
-  return SCHOLARS_WORLD.test(text) && (BIOGRAPHICAL_WORD.test(text) || RELATION_WORD.test(text));
+  const asks = BIOGRAPHICAL_WORD.test(text) || RELATION_WORD.test(text);
+  return asks && SCHOLARS_WORLD.test(text) && !isSelfContained(text);
 }
 
 export function isAcademicPersonCountFollowUp(prompt: string): boolean {

@@ -44,9 +44,9 @@ const BACKGROUND_SECTION = /(?<!\n)\n+#{1,6}[ \t]*相关背景[^\n]*\n[\s\S]*$/;
 /** Blank lines in fenced code belong to the code. */
 const CODE_OR_GAP = /(^```[\s\S]*?^```)|\n{3,}/gm;
 
-/** The latest or the valid version of an official document. */
-export function asksForCurrentDocument(text: string): boolean {
-  return CURRENT_DOCUMENT.test(text);
+/** Whether the user wants the latest or the valid version of an official document; the current prompt comes last. */
+export function asksForCurrentDocument(typedPrompts: readonly string[]): boolean {
+  return CURRENT_DOCUMENT.test(currentQuestion(typedPrompts));
 }
 
 /** `readPages` are the addresses that the run read; `pageMetadata` holds their published-at texts. */
@@ -56,7 +56,7 @@ export function presentCurrentDocumentAnswer(
   readPages: ReadonlySet<string>,
   pageMetadata: ReadonlyMap<string, string>,
 ): string {
-  if (!searchedWeb || !asksForCurrentDocument(typedPrompts.join('\n'))) return answer;
+  if (!searchedWeb || !asksForCurrentDocument(typedPrompts)) return answer;
 
   let text = REWRITES.reduce((rest, [pattern, replacement]) => rest.replace(pattern, replacement), answer.trim());
   text = text.replace(DEAD_LINK_ITEM, '$1：本轮未取得可读取的发布机关原页，文号、题名和适用状态待核实。');

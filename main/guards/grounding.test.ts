@@ -18,11 +18,11 @@ test('the clock block is local to its zone, or to UTC for an unknown one', () =>
 });
 
 test.each([
-  ['请问张三是谁', '张三', true],
+  ['请问张三是谁', '张三', false],
   ['作者王五和“李四”是不是同事', '李四', true],
   ['中国农业大学张福锁教授发表了多少篇论文', '张福锁', true],
   ['查一下欧阳明的论文', '欧阳明', false],
-  ['约翰·史是谁', '约翰·史', true],
+  ['约翰·史教授是谁', '约翰·史', true],
   ['这篇论文的作者是谁', undefined, false],
   ['分析论文中产量与施氮量的关系', undefined, false],
   ['帮我润色硕士学位论文', undefined, false],

@@ -26,6 +26,7 @@ describe('shouldRetrieveResearch', () => {
     '帮我写综述，讲黑土保护',
     '排水对根系的影响，找点靠谱的文章看看',
     'refs.bib 里这些文章是不是真有啊',
+    '写引言要用，查几篇关于土壤呼吸的文章',
   ])('%s needs literature', (prompt) => {
     expect(shouldRetrieveResearch(prompt)).toBe(true);
   });
@@ -51,6 +52,12 @@ describe('shouldRetrieveResearch', () => {
     '土壤容重用英文怎么说，规范术语',
     '什么是土壤质量标准？',
     '写一份施肥试验总结，我要交给领导',
+    '译成英文：本文综述了秸秆还田的研究进展',
+    '审稿人让我补充文献综述，咋回复',
+    '文献综述一般写多少字',
+    '帮学生李明写封推荐信，他的硕士论文做的是土壤碳',
+    '最近研究生压力好大',
+    '下霜对作物有影响吗',
   ])('%s needs none', (prompt) => {
     expect(shouldRetrieveResearch(prompt)).toBe(false);
   });
@@ -72,7 +79,9 @@ describe('shouldRetrieveWeb', () => {
     '买一台植保无人机要花多少钱',
     '百草枯现在还让不让用',
     'Who is the prime minister',
-    '张三是谁',
+    '今年化肥什么价',
+    '写个通知，顺便查一下今年的补贴政策',
+    '查一下怎么防治玉米螟',
   ])('%s needs the web', (prompt) => {
     expect(shouldRetrieveWeb(prompt)).toBe(true);
   });
@@ -95,6 +104,14 @@ describe('shouldRetrieveWeb', () => {
     '不要联网搜索，直接回答',
     '{"news": 1}',
     'I know it, do not search the web',
+    '李强是谁',
+    'word里怎么查找空格',
+    '尿素130一袋，买8袋多少钱',
+    '写个通知，补贴款已经打到卡上了，让大家查一下',
+    '翻成英文：国家出台了耕地保护政策，农民积极性提高了。',
+    '超市价格牌英文怎么写',
+    '天气冷大棚咋保温',
+    '给村里老人解释一下医保政策，简单点',
   ])('%s needs none', (prompt) => {
     expect(shouldRetrieveWeb(prompt)).toBe(false);
   });

@@ -4,4 +4,4 @@ export { enforceResearchAnswerBoundaries, type SearchReach } from './answer-boun
 export { shouldRetrieveResearch } from './literature-need.ts';
 export { buildResearchSearchInput } from './prompt-search-input.ts';
 export { researchContext } from './research-context.ts';
-export { shouldRetrieveWeb } from './web-need.ts';
+export { isAboutOwnThings, shouldRetrieveWeb } from './web-need.ts';

@@ -1,6 +1,5 @@
 // Whatever the audits achieved, the final text claims no more than the run has shown.
 
-import type { PreparedTurn } from '../../../contracts/run.ts';
 import { enforceCollaborationConsensusBoundaries } from '../../guards/collaboration-evidence.ts';
 import { presentCurrentDocumentAnswer } from '../../guards/current-document-answer.ts';
 import { enforceEvidenceConfidenceBoundaries } from '../../guards/evidence-confidence-calibration.ts';
@@ -9,7 +8,7 @@ import { enforceRetrievalFalsificationBoundaries } from '../../guards/retrieval-
 import { enforceScientificClaimBoundaries } from '../../guards/scientific-claim-audit.ts';
 import { enforceResearchAnswerBoundaries } from '../../research/turn-decisions.ts';
 import type { Attempt } from '../attempt/attempt.ts';
-import { isSingleDocumentTurn } from '../attempt/turn-intent.ts';
+import { typedPrompts } from '../attempt/turn-intent.ts';
 import type { RetrievalEvidence } from '../retrieval/retrieval-evidence.ts';
 import { claimContext, lacksWebEvidence, targetCount } from './audit.ts';
 import { closeOpenFence, noteCutAnswer } from './cut-answer.ts';
@@ -17,6 +16,9 @@ import { remarksOn, requestedJson, showRemarks } from './json-answer.ts';
 import { tellActs } from './untold-acts.ts';
 
 const CLAIM_OF_COMPLETION = '(?:已经?|成功)?(?:完成|检索到|找到|搜集到|收集到|整理出|获取到|获得了?|返回了?)';
+const NOT_CHECKED = '以上内容未经联网核实，可能不是最新情况。';
+const NO_PAGE_FOUND = `本轮联网检索没有取得可用的网页。${NOT_CHECKED}`;
+const ADMITS_NO_CHECK = /(?:未|没|无法|不能)[^，。！？\n]{0,8}(?:联网|核实|核验|检索|查到)/;
 const NOTHING_FOUND = '> 证据状态：本轮没有取得成功的文献或网页原页检索结果，因此不能声称已经完成检索或事实核验。';
 
 export async function boundAnswer(attempt: Attempt, received: string, wasCut = false): Promise<string> {
@@ -50,24 +52,10 @@ async function applyRewrites(attempt: Attempt, draft: string): Promise<string> {
   return answer;
 }
 
-/** The user's own words up to the current prompt, without the attachment texts that the history carries. */
-function typedPrompts({ task, prompt }: PreparedTurn): string[] {
-  const typed = task.messages.filter(({ role }) => role === 'user').map(({ content }) => content);
-  return [...typed.slice(0, typed.lastIndexOf(prompt)), prompt];
-}
-
-/**
- * Everyday words such as 更新 or 当前 make a turn look as if it needed the web. So only the lookup of one official
- * document loses its answer; any other keeps it and gains the sentence.
- */
+/** An answer that needs no current facts is right without them, so it always stays. */
 function admitMissingWebEvidence(text: string, attempt: Attempt): string {
-  if (!lacksWebEvidence(attempt)) return text;
-  const admission =
-    attempt.retrievalEvidence.attempts > 0
-      ? '本轮尝试了联网检索，但未取得可核验的网页结果，暂时无法确认相关文件的最新版及现行状态。'
-      : '本轮没有完成联网检索，无法确认相关文件的最新版及现行状态。';
-  const hasNothingElse = attempt.tools.canSearch && isSingleDocumentTurn(attempt.intent) && !attempt.workedOnFiles;
-  return hasNothingElse ? admission : withClosingLine(text, admission);
+  if (!lacksWebEvidence(attempt) || ADMITS_NO_CHECK.test(text)) return text;
+  return withClosingLine(text, attempt.retrievalEvidence.attempts > 0 ? NO_PAGE_FOUND : NOT_CHECKED);
 }
 
 export function enforceRetrievalCompletion(

@@ -30,10 +30,10 @@ export function claimContext({ intent, tools }: Attempt): { prompt: string; rese
   return { prompt: intent.userTaskContext, researchRequired: intent.researchRequired && tools.canSearch };
 }
 
-/** The question needs the open web, and no search was answered and no page was read. */
+/** The question needs the open web, and no search found anything and no page was read. */
 export function lacksWebEvidence({ intent, retrievalEvidence, readWebPageUrls }: Attempt): boolean {
-  const { successfulSearches, browserKeys } = retrievalEvidence;
-  return isWebOnlyTurn(intent) && successfulSearches === 0 && readWebPageUrls.size === 0 && browserKeys.size === 0;
+  const { foundRecords, browserKeys } = retrievalEvidence;
+  return isWebOnlyTurn(intent) && !foundRecords && readWebPageUrls.size === 0 && browserKeys.size === 0;
 }
 
 export function targetCount({ retrievalPlan, intent }: Attempt): number | undefined {

@@ -5,8 +5,8 @@ import { type Audit, lacksWebEvidence } from './audit.ts';
 
 export const personReadiness: Audit = {
   name: 'academic-person-readiness',
-  object({ intent: { academicPersonSubject: subject }, retrievalEvidence }) {
-    if (!subject || retrievalEvidence.personInvestigations > 0) return undefined;
+  object({ intent: { academicPersonSubject: subject, personRequired }, retrievalEvidence }) {
+    if (!personRequired || retrievalEvidence.personInvestigations > 0) return undefined;
     return {
       premature: true,
       instruction: [
@@ -46,20 +46,20 @@ export const personCoverage: Audit = {
   },
 };
 
+/** Asks, and doesn't reproach: the words of a prompt can't tell for sure whether it needs current facts. */
 export const currentWebReadiness: Audit = {
   name: 'current-web-readiness',
-  limit: () => 3,
   object(attempt) {
-    if (!lacksWebEvidence(attempt) || attempt.retrievalEvidence.attempts > 0) return undefined;
+    const { intent, retrievalEvidence } = attempt;
+    if (!lacksWebEvidence(attempt) || retrievalEvidence.attempts > 0 || intent.personRequired) return undefined;
     return {
-      premature: true,
       instruction: [
-        '当前问题涉及最新或现行信息，但本轮尚未成功执行网页检索。先从同一任务上文消解‘文件’指向的主题；本地项目空间为空，只能说明没有本地文件。',
-        '若上文对象明确，先调用 plan_retrieval，再调用 web_search，读取官方原页并核对发布日期、发布机关和文件状态；不得要求用户重复说明已明确的主题。',
-        '如果确实只有本地文件问题而无网络意图，应解释本地范围；不要把本地未找到扩展为网上没有。',
+        '这个问题可能要用到会变化的现实信息，例如价格、天气、政策、标准或任职，而本轮还没有联网检索。',
+        '需要这类信息时：先调用 plan_retrieval，再调用 web_search，读取来源原页后作答。所问的对象以对话上文为准，不要让用户重复已经说清的内容；本地没有找到，不等于网上没有。',
+        '不需要时，例如写作、翻译、计算，或者靠已有知识、对话和项目文件就能答准：把刚才的答复原样再写一遍即可，不必解释。',
       ].join('\n'),
       label: '补齐最新信息检索',
-      detail: '已核对上文主题；本地文件清单不能代替现行官方文件检索，正在继续联网核验。',
+      detail: '问题可能涉及会变化的信息，正在确认是否需要联网核实。',
     };
   },
 };

@@ -20,6 +20,25 @@ test('a skill that the host appends to a question about the world leaves it one'
   expect((await openAttempt(prompt, { turn: { history } })).attempt.intent.webRequired).toBe(true);
 });
 
+test.each([
+  { prompt: '张伟教授是谁', files: [], required: true },
+  { prompt: '张伟教授是谁', files: ['名单.docx'], required: false },
+  { prompt: '名单.docx 里的张伟教授是谁', files: [], required: false },
+])('$prompt, asked beside the files $files, may and must ($required) be investigated', async (given) => {
+  const authorizedAttachments = given.files.map((name) => {
+    return { id: name, name, path: name, kind: 'document' as const, sizeLabel: '' };
+  });
+  const { attempt } = await openAttempt(given.prompt, { turn: { authorizedAttachments } });
+  expect(attempt.intent).toMatchObject({ academicPersonSubject: '张伟', personRequired: given.required });
+});
+
+test('what the user asked for earlier says nothing of a new request', async () => {
+  const { run, model } = await openEngine();
+  await run('最新的耕地补贴政策是啥', ['不清楚。', '不清楚。']);
+  const { answer } = await run('那写个通知让大家来登记补贴', ['请到村委会登记。']);
+  expect([answer, model.requests.length]).toEqual(['请到村委会登记。', 3]);
+});
+
 describe('the offered tools', () => {
   test.each([
     ['你好', false],
@@ -54,7 +73,7 @@ describe('the offered tools', () => {
   });
 
   test('include what the instructions demand, and name those that stay hidden', async () => {
-    const { attempt } = await openAttempt('张三是谁');
+    const { attempt } = await openAttempt('张三教授是谁');
     expect([...attempt.tools.shownNames]).toContain('investigate_academic_person');
     expect(attempt.additionalInstructions).toMatch(
       /尚未列出参数.*矢量数据：analyze_geojson、buffer_geojson.*栅格数据：/,

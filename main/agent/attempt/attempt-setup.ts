@@ -98,7 +98,6 @@ function initialEvidence({ prepared, steeringPrompts }: Run): AttemptEvidence {
     readWebPageUrls: new Set(),
     readWebPageMetadata: new Map(),
     searchedWeb: false,
-    workedOnFiles: prepared.attachments.length > 0,
     untrustedContentState: createUntrustedContentState(),
   };
 }

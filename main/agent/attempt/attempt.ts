@@ -98,10 +98,8 @@ export interface AttemptEvidence {
   readonly readWebPageMetadata: Map<string, string>;
   /** A search of the open web was run, whatever came of it. */
   searchedWeb: boolean;
-  /** A file was attached, read or changed. */
-  workedOnFiles: boolean;
   untrustedContentState: UntrustedContentState;
-  /** The first observation that was more than an empty listing of local files. */
+  /** The first observation that was more than an empty list. */
   firstContentfulUntrustedRevision?: number;
 }
 

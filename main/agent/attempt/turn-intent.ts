@@ -5,10 +5,9 @@ import {
   academicPersonSearchSubject,
   asksAboutScholar,
   isAcademicPersonCountFollowUp,
-  shouldVerifyAcademicPerson,
 } from '../../guards/academic-person.ts';
 import { asksForCurrentDocument } from '../../guards/current-document-answer.ts';
-import { shouldRetrieveResearch, shouldRetrieveWeb } from '../../research/turn-decisions.ts';
+import { isAboutOwnThings, shouldRetrieveResearch, shouldRetrieveWeb } from '../../research/turn-decisions.ts';
 
 /** Ten recommendations or three copies are no records. */
 const RECORD_COUNT = /(\d{1,4})\s*(?:篇|[条项份](?=[^,。;!?\d]{0,12}(?:文献|论文|题录|记录|资料|研究)))/g;
@@ -19,49 +18,54 @@ export interface TurnIntent {
   userTaskContext: string;
   researchRequired: boolean;
   webRequired: boolean;
-  /** The conversation asks for the latest or the valid version of an official document. */
+  /** The latest or the valid version of an official document is asked for. */
   asksForCurrentDocument: boolean;
   /** The name on which an investigation of a person is anchored; empty in any other turn. */
   academicPersonSubject: string;
+  /** That investigation has to take place: nothing speaks for somebody who stands in the user's own files. */
+  personRequired: boolean;
   /** The number of records that the prompt asks for. */
   requestedTarget?: number;
 }
 
 export function readTurnIntent(prepared: PreparedTurn): TurnIntent {
-  const { prompt } = prepared;
-  const sentTexts = requestsAsSent(prepared);
-  const userTexts = [...sentTexts, prompt];
-  const userTaskContext = userTexts.join('\n');
-  const academicPersonSubject = personSubject(prompt, userTexts);
+  const { prompt, history } = prepared;
+  const prompts = typedPrompts(prepared);
+  const sentTexts = history.filter(({ role }) => role === 'user').map(({ content }) => content);
+  const academicPersonSubject = personSubject(prompts);
+  const hasFiles = prepared.authorizedAttachments.length > 0 || isAboutOwnThings(prompt);
+  const personRequired = academicPersonSubject !== '' && !hasFiles;
   return {
-    userTaskContext,
+    userTaskContext: [...sentTexts, prompt].join('\n'),
     researchRequired: demandsLiterature(prepared),
-    webRequired: academicPersonSubject !== '' || shouldRetrieveWeb(prompt, earlierRequests(prepared)),
-    asksForCurrentDocument: asksForCurrentDocument(userTaskContext),
+    webRequired: personRequired || shouldRetrieveWeb(prompt, prompts.slice(0, -1)),
+    asksForCurrentDocument: asksForCurrentDocument(prompts),
     academicPersonSubject,
+    personRequired,
     requestedTarget: promptTargetCount(prompt),
   };
 }
 
-function requestsAsSent({ history }: PreparedTurn): string[] {
-  return history.filter(({ role }) => role === 'user').map(({ content }) => content);
-}
-
-/** The last is this prompt, with what the host has appended: skills and attachments speak of files by themselves. */
-function earlierRequests(prepared: PreparedTurn): string[] {
-  return requestsAsSent(prepared).slice(0, -1);
+/**
+ * The user's own words, the current prompt last. What the model is sent holds attachments and skills too, which speak
+ * of files, people and policies by themselves.
+ */
+export function typedPrompts({ task, prompt }: PreparedTurn): string[] {
+  const typed = task.messages.filter(({ role }) => role === 'user').map(({ content }) => content);
+  return [...typed.slice(0, typed.lastIndexOf(prompt)), prompt];
 }
 
 export function demandsLiterature(prepared: PreparedTurn): boolean {
   const { prompt, attachments, authorizedAttachments } = prepared;
   const attachedBefore = authorizedAttachments.map(({ name }) => name);
-  return shouldRetrieveResearch(prompt, attachments.length > 0, [...earlierRequests(prepared), ...attachedBefore]);
+  const earlierPrompts = typedPrompts(prepared).slice(0, -1);
+  return shouldRetrieveResearch(prompt, attachments.length > 0, [...earlierPrompts, ...attachedBefore]);
 }
 
-function personSubject(prompt: string, userTexts: string[]): string {
-  const asksAboutPerson = [shouldVerifyAcademicPerson, asksAboutScholar, isAcademicPersonCountFollowUp];
-  if (!asksAboutPerson.some((asks) => asks(prompt))) return '';
-  for (const text of userTexts.toReversed()) {
+function personSubject(prompts: string[]): string {
+  const prompt = prompts.at(-1) ?? '';
+  if (!asksAboutScholar(prompt) && !isAcademicPersonCountFollowUp(prompt)) return '';
+  for (const text of prompts.toReversed()) {
     const subject = academicPersonSearchSubject(text);
     if (subject) return subject;
   }
@@ -76,8 +80,4 @@ export function promptTargetCount(prompt: string): number | undefined {
 /** The turn needs the open web and no literature. */
 export function isWebOnlyTurn(intent: TurnIntent): boolean {
   return intent.webRequired && !intent.researchRequired;
-}
-
-export function isSingleDocumentTurn(intent: TurnIntent): boolean {
-  return isWebOnlyTurn(intent) && intent.asksForCurrentDocument;
 }

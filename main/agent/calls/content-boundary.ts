@@ -13,11 +13,15 @@ import type { Attempt } from '../attempt/attempt.ts';
 import { applyRuntimeCognitiveSignal } from '../attempt/signals.ts';
 import { type Call, isBuiltIn } from './call.ts';
 
-/** The tools that list local things, each with the member of its output that holds them. */
-const LOCAL_LISTINGS = new Map([
-  ['list_workspace_files', 'entries'],
-  ['list_task_attachments', 'attachments'],
-  ['search_workspace', 'results'],
+const LITERATURE_LISTS = ['formalRecords', 'candidateRecordsNotForCitation'];
+/** The tools that list things, each with the members of its output that hold them. Where all are empty, nothing was read. */
+const LISTS = new Map([
+  ['list_workspace_files', ['entries']],
+  ['list_task_attachments', ['attachments']],
+  ['search_workspace', ['results']],
+  ['web_search', ['records']],
+  ['research_search', LITERATURE_LISTS],
+  ['research_search_batch', LITERATURE_LISTS],
 ]);
 
 export interface Observation {
@@ -30,14 +34,14 @@ export async function observeContent(
   attempt: Attempt,
   call: Call,
   text: string,
-  isEmptyListing = false,
+  isEmpty = false,
 ): Promise<Observation | undefined> {
   const source = untrustedContentSourceForTool(call.name, isBuiltIn(call));
   if (!source) return undefined;
   const audit = await auditUntrustedContent(text, source);
   attempt.untrustedContentState = recordUntrustedContent(attempt.untrustedContentState, audit);
   const { revision } = attempt.untrustedContentState;
-  if (!isEmptyListing || audit.suspicious) attempt.firstContentfulUntrustedRevision ??= revision;
+  if (!isEmpty || audit.suspicious) attempt.firstContentfulUntrustedRevision ??= revision;
   if (audit.suspicious) {
     const finding = `${audit.source}:${audit.findings.join('+')}`;
     await applyRuntimeCognitiveSignal(attempt, { type: 'untrusted-instruction', source: finding });
@@ -51,7 +55,7 @@ export async function cleanResult(
   call: Call,
   result: ToolResult,
 ): Promise<{ result: ToolResult; observed?: Observation }> {
-  const observed = await observeContent(attempt, call, result.output, isEmptyLocalListing(call, result));
+  const observed = await observeContent(attempt, call, result.output, foundNothing(call, result));
   if (!observed) return { result };
   const { suspicious, redactedSegments, sanitized } = observed.audit;
   const isolated = suspicious ? ` · 已隔离 ${redactedSegments} 段疑似越权内容` : '';
@@ -63,10 +67,9 @@ export function markAsData(output: string, observed: Observation | undefined): s
   return observed ? renderUntrustedToolOutput({ ...observed.audit, sanitized: output }, observed.revision) : output;
 }
 
-function isEmptyLocalListing(call: Call, result: ToolResult): boolean {
-  const member = LOCAL_LISTINGS.get(call.name);
-  if (!member || result.failed) return false;
-  const listing = asRecord(parseJson(result.output));
-  const items = listing[member];
-  return listing.count === 0 && Array.isArray(items) && items.length === 0;
+function foundNothing(call: Call, result: ToolResult): boolean {
+  const members = LISTS.get(call.name);
+  if (!members || result.failed) return false;
+  const output = asRecord(parseJson(result.output));
+  return members.map((member) => output[member]).every((items) => Array.isArray(items) && items.length === 0);
 }

@@ -1,6 +1,6 @@
 // What a tool's own output, before the content boundary, lets the run claim and read from now on.
 
-import { resultChanges, type ToolResult } from '../../../contracts/tools.ts';
+import type { ToolResult } from '../../../contracts/tools.ts';
 import { asRecord, asText, parseJson } from '../../../contracts/values.ts';
 import { authorizedUrlsFromRetrievalOutput } from '../../guards/authorized-web-lineage.ts';
 import { recordScientificClaimEvidence } from '../../guards/scientific-claim-audit.ts';
@@ -8,22 +8,14 @@ import type { Attempt } from '../attempt/attempt.ts';
 import { RETRIEVAL_TOOLS, readWebRecords } from '../retrieval/retrieval-evidence.ts';
 import { type Call, isBuiltIn, requestedPage } from './call.ts';
 
-const FILE_READING_TOOLS = [
-  'read_workspace_file',
-  'read_workspace_file_chunk',
-  'read_professional_document',
-  'read_git_diff',
-];
 const WEB_SEARCHING_TOOLS = ['web_search', 'investigate_academic_person'];
 
 export async function recordResultEvidence(attempt: Attempt, call: Call, result: ToolResult): Promise<void> {
   await recordScientificClaimEvidence(attempt.scientificEvidence, call, result, isBuiltIn(call));
   attempt.collaborationEvidenceAudit = result.collaborationEvidenceAudit ?? attempt.collaborationEvidenceAudit;
   attempt.searchedWeb ||= WEB_SEARCHING_TOOLS.includes(call.name);
-  attempt.workedOnFiles ||= resultChanges(result).length > 0;
   if (result.failed) return;
 
-  attempt.workedOnFiles ||= FILE_READING_TOOLS.includes(call.name);
   if (RETRIEVAL_TOOLS.includes(call.name)) {
     for (const url of authorizedUrlsFromRetrievalOutput(call.name, result.output))
       attempt.authorizedWebPageUrls.add(url);

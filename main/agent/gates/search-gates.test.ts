@@ -64,26 +64,22 @@ test('a large plan goes into one complete batch, while that tool can be used', a
 });
 
 test.each([
-  { listing: [], planFirst: false, asks: 0 },
-  { listing: ['a.md'], planFirst: true, asks: 0 },
-  { listing: ['a.md'], planFirst: false, asks: 1 },
-])(
-  'a search after the listing $listing (plan first: $planFirst) asks $asks times',
-  async ({ listing, planFirst, asks }) => {
-    const { attempt, user } = await openAttempt('查一下', { turn: { autonomyMode: 'full-access' } });
-    if (planFirst) plan(attempt, 'web', ['耕地保护']);
-    const output = JSON.stringify({ count: listing.length, entries: listing });
-    await cleanResult(attempt, callOf(attempt, 'list_workspace_files', {}), {
-      output,
-      label: '',
-      detail: '',
-      kind: 'read',
-    });
-    if (!planFirst) plan(attempt, 'web', ['耕地保护']);
-    await requirePlannedQuery(attempt, callOf(attempt, 'web_search', { query: '耕地保护' }));
-    expect(user.asked).toHaveLength(asks);
-  },
-);
+  { tool: 'list_workspace_files', output: { entries: [] }, asks: 0 },
+  { tool: 'list_workspace_files', output: { entries: ['a.md'] }, planFirst: true, asks: 0 },
+  { tool: 'list_workspace_files', output: { entries: ['a.md'] }, asks: 1 },
+  { tool: 'web_search', output: { records: [] }, asks: 0 },
+  { tool: 'web_search', output: { records: [{ title: '耕地' }] }, asks: 1 },
+  { tool: 'research_search', output: { formalRecords: [], candidateRecordsNotForCitation: [{}] }, asks: 1 },
+  { tool: 'web_search', output: {}, asks: 1 },
+])('a search after $tool gave $output (plan first: $planFirst) asks $asks times', async (given) => {
+  const { attempt, user } = await openAttempt('查一下', { turn: { autonomyMode: 'full-access' } });
+  if (given.planFirst) plan(attempt, 'web', ['耕地保护']);
+  const result = { output: JSON.stringify(given.output), label: '', detail: '', kind: 'read' as const };
+  await cleanResult(attempt, callOf(attempt, given.tool, {}), result);
+  if (!given.planFirst) plan(attempt, 'web', ['耕地保护']);
+  await requirePlannedQuery(attempt, callOf(attempt, 'web_search', { query: '耕地保护' }));
+  expect(user.asked).toHaveLength(given.asks);
+});
 
 test('an investigation stays on the person whom the conversation names', async () => {
   const { attempt } = await openAttempt('中国农业大学的张福锁教授是谁');

@@ -7,7 +7,7 @@ import { taskExecutionContractInstruction } from '../../guards/task-contract.ts'
 import { describeByPack } from '../../tools/tool-choice.ts';
 import type { AttemptSetup } from '../attempt/attempt.ts';
 import { hasTaskControl, type OfferedTools } from '../attempt/offered-tools.ts';
-import { isSingleDocumentTurn } from '../attempt/turn-intent.ts';
+import { isWebOnlyTurn } from '../attempt/turn-intent.ts';
 import * as texts from './fixed-blocks.ts';
 import { taskControlInstructions } from './task-control-instructions.ts';
 
@@ -29,7 +29,7 @@ export function additionalInstructions(prepared: PreparedTurn, sources: Instruct
     texts.AUTONOMY_BLOCKS[prepared.autonomyMode],
     texts.PRESENTATION_BLOCK,
     retrievalRoutingBlock(sources),
-    isSingleDocumentTurn(intent) && tools.canSearch && texts.SINGLE_DOCUMENT_BLOCK,
+    isWebOnlyTurn(intent) && intent.asksForCurrentDocument && tools.canSearch && texts.SINGLE_DOCUMENT_BLOCK,
     cognitiveControlBlock(cognitiveControl.requiresExecutionPlan),
     tools.supportsTools && hiddenToolsBlock(tools),
     personOrBrowserBlock(intent.academicPersonSubject, tools.browserResearchAvailable),

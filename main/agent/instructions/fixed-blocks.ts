@@ -99,7 +99,7 @@ export const EXECUTION_CONTROL_RULES = [
 ].join('');
 
 export const PERSON_INVESTIGATION_RULE =
-  '完成 plan_retrieval 后，优先调用一次 investigate_academic_person，并行取得官方身份、官方动态和学术题录；之后再用保留同一姓名的机构、合作者和精确题名做有界扩展。';
+  '附件、项目文件或用户给出的文字已经说明此人时，直接据此作答，不必调查。否则先完成 plan_retrieval，再优先调用一次 investigate_academic_person，并行取得官方身份、官方动态和学术题录；之后再用保留同一姓名的机构、合作者和精确题名做有界扩展。';
 
 export const PERSON_BROWSER_RULE = [
   '遇到动态渲染、需要登录的机构页面、分页或普通读取失败时，从已授权的 URL 调用 browser_open_page，随后必须调用 browser_inspect_page；',
