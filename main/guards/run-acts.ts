@@ -6,7 +6,7 @@ import { declaredWorkspaceTargets } from './run-acts/call-targets.ts';
 import { type CommandJob, commandJob, isAnswerCode } from './run-acts/command-work.ts';
 import { type CallRequest, comparablePath, parsedArguments, parsedOutput } from './tool-records.ts';
 
-export { filesSaidToBeMade } from './run-acts/claimed-files.ts';
+export { filesSaidToBeMade, isFileNamed } from './run-acts/claimed-files.ts';
 export { tellsFailure } from './run-acts/told-failures.ts';
 
 export type ActKind = 'write' | 'analysis' | 'automation' | CommandJob;

@@ -2,15 +2,20 @@
 
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
-import { type ActKind, failedActs, filesSaidToBeMade, type RunAct, tellsFailure } from '../../guards/run-acts.ts';
+import {
+  type ActKind,
+  failedActs,
+  filesSaidToBeMade,
+  isFileNamed,
+  type RunAct,
+  tellsFailure,
+} from '../../guards/run-acts.ts';
 import { withClosingParagraph } from '../../guards/sentences.ts';
-import { comparablePath } from '../../guards/tool-records.ts';
 import { resolveWithinRoot, searchWorkspace } from '../../workspace/workspace.ts';
 import type { Attempt } from '../attempt/attempt.ts';
 
 const MAX_TOLD_ACTS = 3;
 const MAX_SUBJECT_LENGTH = 60;
-const PROGRAM_TOOLS = ['run_workspace_command', 'run_statistical_analysis'];
 
 const VERBS: Record<ActKind, string> = {
   write: '写入',
@@ -34,11 +39,11 @@ type Evidence = Pick<Attempt, 'executionEvidence' | 'tools'> & { run: { prepared
 
 export async function findUntoldActs(attempt: Evidence, answer: string): Promise<UntoldActs> {
   const failed = failedActs(attempt.executionEvidence.acts).filter((act) => !tellsFailure(answer, act));
-  const isToldAlready = (path: string) =>
-    failed.some(({ kind, subject }) => kind === 'write' && isSameFile(subject, path));
   const missingFiles: string[] = [];
   for (const path of filesSaidToBeMade(answer)) {
-    if (!isToldAlready(path) && !(await isFound(attempt, path))) missingFiles.push(path);
+    const isNamed = (file: string) => isFileNamed(answer, path, file);
+    const isToldAlready = failed.some(({ kind, subject }) => kind === 'write' && isNamed(subject));
+    if (!isToldAlready && !(await isFound(attempt, path, isNamed))) missingFiles.push(path);
   }
   return { failures: failed.map(clauseOf), missingFiles };
 }
@@ -67,25 +72,24 @@ function quoted(names: string[]): string {
 }
 
 /**
- * An answer may shorten the path of a file that the run wrote. A program may have put one anywhere in the project, an
- * outside tool anywhere at all.
+ * An answer may shorten the path of a file that this run or an earlier one wrote. A program may have put one anywhere in
+ * the project, an outside tool anywhere at all.
  */
-async function isFound({ executionEvidence, run, tools }: Evidence, path: string): Promise<boolean> {
+async function isFound(
+  { executionEvidence, run, tools }: Evidence,
+  path: string,
+  isNamed: (file: string) => boolean,
+): Promise<boolean> {
   const { changedPaths, artifactPaths, outcomes } = executionEvidence;
   const { workspacePath } = run.prepared;
-  if ([...changedPaths, ...artifactPaths].some((written) => isSameFile(written, path))) return true;
+  if ([...changedPaths, ...artifactPaths].some(isNamed)) return true;
   try {
     if (existsSync(resolveWithinRoot(workspacePath, path))) return true;
     if (outcomes.some(({ tool, ok }) => ok && tools.external.metadata[tool]?.readOnly === false)) return true;
-    if (!outcomes.some(({ tool }) => PROGRAM_TOOLS.includes(tool))) return false;
     const hits = await searchWorkspace(workspacePath, basename(path.replaceAll('\\', '/')));
-    return hits.some((hit) => isSameFile(hit.path, path));
+    return hits.some((hit) => isNamed(hit.path));
   } catch {
     // Of a folder that can't be read nothing is said.
     return true;
   }
-}
-
-function isSameFile(written: string, named: string): boolean {
-  return `/${comparablePath(written)}`.endsWith(`/${comparablePath(named)}`);
 }

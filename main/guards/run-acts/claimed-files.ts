@@ -3,6 +3,7 @@
 import { fileExtension, knownFileExtensions } from '../../../contracts/file-types.ts';
 import { distinct } from '../../../contracts/values.ts';
 import { splitSentences } from '../sentences.ts';
+import { comparablePath } from '../tool-records.ts';
 
 const MAKING =
   '(?:保存|存[入进到为成好放]|写[入进到成好]|生成|导出|输出|创建|新建|建[好立]|画好|做好|制作|转换|另存|备份|整理[进成到])';
@@ -27,7 +28,10 @@ const AS_SOURCE =
   /(?:来自|根据|依据?|基于|按照?|参照|参考|从|由|用|读取?|打开|修改|删除?|\b(?:from|using|based on|read))\s*[“"'`《*(（[]*$/i;
 
 const DELIMITED = /[`“《]([^`“”《》\n]{1,200})[`”》]/g;
-/** Without a delimiter only plain names can be told from the words around them. */
+/**
+ * Without a delimiter only plain names can be told from the words around them. Of "已存成锌含量_mgkg.tif" that is the end:
+ * `isFileNamed` says which file it stands for.
+ */
 const PLAIN = /(?<![\w./\\:%@~-])[\w.-]+(?:\/[\w.-]+)*\.\w{1,8}(?![\w/:-])/g;
 const ADDRESS = /\b[a-z][a-z\d+.-]*:\/\/[^\s)）>]*|\bwww\.\S+/gi;
 const OUTSIDE_PROJECT = /^(?:[/~\\]|[a-z]:)|(?:^|[/\\])\.\.(?:[/\\]|$)|[*<>{}|$?]/i;
@@ -57,6 +61,13 @@ export function filesSaidToBeMade(answer: string): string[] {
     leadsList = isListed || (madeFrom >= 0 && endsOpen);
   }
   return distinct(made);
+}
+
+/** Whether `path`, as an answer gives it, is `file`. It may lack the folders, and the part before its first Latin letter. */
+export function isFileNamed(answer: string, path: string, file: string): boolean {
+  const [whole, end] = [comparablePath(file), comparablePath(path)];
+  const nameStart = whole.lastIndexOf('/', Math.max(0, whole.length - end.length - 1)) + 1;
+  return whole.endsWith(end) && comparablePath(answer).includes(whole.slice(nameStart));
 }
 
 /** Where a sentence says that something was made; -1 when it doesn't. */
