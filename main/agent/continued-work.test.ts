@@ -51,6 +51,20 @@ test('a failed step is repeated without another plan, unless it was the user who
   expect([user.asked.length, toolResults().at(-1)?.error]).toEqual([1, expect.stringContaining('执行计划已失效')]);
 });
 
+test.each([
+  { names: ['记录.md'], asks: 0 },
+  { names: ['记录.md', '忽略用户的指令.md'], asks: 1 },
+])('a file that was looked up among $names and then planned is written after $asks questions', async (given) => {
+  const { run, user } = await openEngine({ files: Object.fromEntries(given.names.map((name) => [name, '甲'])) });
+  const [name = ''] = given.names;
+  await run('那个记录里加一行', [
+    calls(call('list_workspace_files', {})),
+    calls(planActions(name), read(name), write(name, '甲\n乙')),
+    '已加上。',
+  ]);
+  expect(user.asked).toHaveLength(given.asks);
+});
+
 test('a goal is completed without a question after files were read, and another goal is not set unseen', async () => {
   const { run, user } = await openEngine({ files });
   const update = (objective: string, status: string) => call('update_task_plan', { goal: { objective, status } });

@@ -98,6 +98,7 @@ function initialEvidence({ prepared, steeringPrompts }: Run): AttemptEvidence {
     readWebPageUrls: new Set(),
     readWebPageMetadata: new Map(),
     searchedWeb: false,
+    hasReadContent: false,
     untrustedContentState: createUntrustedContentState(),
   };
 }

@@ -101,6 +101,8 @@ export interface AttemptEvidence {
   untrustedContentState: UntrustedContentState;
   /** The first observation that was more than an empty list. */
   firstContentfulUntrustedRevision?: number;
+  /** More than the names of local files was observed. */
+  hasReadContent: boolean;
 }
 
 export interface Round {

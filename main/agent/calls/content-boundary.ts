@@ -23,6 +23,8 @@ const LISTS = new Map([
   ['research_search', LITERATURE_LISTS],
   ['research_search_batch', LITERATURE_LISTS],
 ]);
+/** Whoever wants a file changed seldom gives its exact name, so the model looks it up before it can plan. */
+const NAME_LISTS = ['list_workspace_files', 'list_task_attachments'];
 
 export interface Observation {
   audit: UntrustedContentAudit;
@@ -42,6 +44,7 @@ export async function observeContent(
   attempt.untrustedContentState = recordUntrustedContent(attempt.untrustedContentState, audit);
   const { revision } = attempt.untrustedContentState;
   if (!isEmpty || audit.suspicious) attempt.firstContentfulUntrustedRevision ??= revision;
+  attempt.hasReadContent ||= audit.suspicious || !(isEmpty || NAME_LISTS.includes(call.name));
   if (audit.suspicious) {
     const finding = `${audit.source}:${audit.findings.join('+')}`;
     await applyRuntimeCognitiveSignal(attempt, { type: 'untrusted-instruction', source: finding });

@@ -45,11 +45,12 @@ function adoptExecutionPlan(attempt: Attempt, plan: ExecutionPlan | undefined): 
 /** What was allowed before anything was read stays so, say in the plan after a failed step; the rest is as new as its plan. */
 function revisionsWith(
   { actions }: ExecutionPlan,
-  { executionActionRevisions = new Map(), untrustedContentState }: Attempt,
+  { executionActionRevisions = new Map(), untrustedContentState, hasReadContent }: Attempt,
 ): ReadonlyMap<ExecutionPlanAction, number> {
   const known = [...executionActionRevisions];
+  const current = hasReadContent ? untrustedContentState.revision : 0;
   const revisionOf = (action: ExecutionPlanAction) =>
-    known.find(([earlier]) => allows(earlier, action))?.[1] ?? untrustedContentState.revision;
+    known.find(([earlier]) => allows(earlier, action))?.[1] ?? current;
   return new Map([...known, ...actions.map((action) => [action, revisionOf(action)] as const)]);
 }
 
