@@ -29,6 +29,8 @@ test.each<[Partial<CognitiveControlInput>, object]>([
   [{ prompt: '继续', history: [1] }, { complexityScore: 0 }],
   [{ prompt: 'ＳＴＡＴＥ－ＯＦ－ＴＨＥ－ＡＲＴ' }, { complexityScore: 2 }],
   [{ prompt: '分析\n并' }, { complexityScore: 0 }],
+  [{ prompt: '长期试验那12份表里，20厘米深度最后一次测的是多少？第一年的灌溉系统呢' }, { complexityScore: 0 }],
+  [{ prompt: '首先深度分析 20 篇文献，最后写报告' }, { complexityScore: 6 }],
   [{ prompt: DEMANDING }, { strategy: 'plan-execute', complexityScore: 6, requiresExecutionPlan: true }],
   [
     { prompt: DEMANDING, reasoningEffort: 'high' },

@@ -30,11 +30,15 @@ export const HIGH_COMPLEXITY_SCORE = 6;
 const MAX_COMPLEXITY_SCORE = 10;
 const HIGH_EFFORTS: readonly ReasoningEffort[] = ['high', 'xhigh', 'max'];
 
+/** "深度" is also that of a soil sample, a "系统" one for watering, and "长期" the name of many trials. */
 const THOROUGHNESS =
-  /深度|系统|全面|完整|复杂|长期|端到端|体系|架构|最先进|state[ -]of[ -]the[ -]art|systematic|comprehensive/i;
+  /(?:深度|系统|长期)[地性化的]?(?:分析|研究|梳理|评估|整理|综述|比较|总结|解读|调研|规划|跟踪)|全面|完整|复杂|端到端|体系|架构|最先进|state[ -]of[ -]the[ -]art|systematic|comprehensive/i;
+/** Words of order stand at the start of a clause: "最后一行" and "第一年" are none. */
 const STAGES =
-  /(?:分析|比较|规划|设计|构建|实现|验证|审计|优化|诊断).{0,24}(?:并|再|然后|同时|以及|包括)|第一|首先|其次|最后|步骤/;
-const BULK_EVIDENCE = /\d{2}\s*[篇条项份]|多源|交叉核验|去重|系统综述|文献计量|meta\s*分析/i;
+  /(?:分析|比较|规划|设计|构建|实现|验证|审计|优化|诊断).{0,24}(?:并|再|然后|同时|以及|包括)|(?:^|[,。;!?\s])(?:第一[步,:、]|首先|其次|最后(?!一))|[分按]步骤/;
+/** What follows a number of records. Ten recommendations or three copies are none. */
+export const RECORD_UNIT = '(?:篇|[条项份](?=[^,。;!?\\d]{0,12}(?:文献|论文|题录|记录|资料|研究)))';
+const BULK_EVIDENCE = new RegExp(`\\d{2}\\s*${RECORD_UNIT}|多源|交叉核验|去重|系统综述|文献计量|meta\\s*分析`, 'i');
 const BACK_REFERENCE = /这个|上述|前面|刚才|继续|再找|今年的|这些|它们/;
 const REQUESTED_COUNT = /(\d{1,4})\s*[篇条项份]/;
 

@@ -6,11 +6,11 @@ import {
   asksAboutScholar,
   isAcademicPersonCountFollowUp,
 } from '../../guards/academic-person.ts';
+import { RECORD_UNIT } from '../../guards/cognitive-control.ts';
 import { asksForCurrentDocument } from '../../guards/current-document-answer.ts';
 import { isAboutOwnThings, shouldRetrieveResearch, shouldRetrieveWeb } from '../../research/turn-decisions.ts';
 
-/** Ten recommendations or three copies are no records. */
-const RECORD_COUNT = /(\d{1,4})\s*(?:篇|[条项份](?=[^,。;!?\d]{0,12}(?:文献|论文|题录|记录|资料|研究)))/g;
+const RECORD_COUNT = new RegExp(`(\\d{1,4})\\s*${RECORD_UNIT}`, 'g');
 const MAX_TARGET_COUNT = 1_000;
 
 export interface TurnIntent {
