@@ -174,6 +174,20 @@ describe('DOCX', () => {
     expect((await readWord(`<w:p>${runs.join('')}</w:p>`)).text).toBe('10^−6 m2，0.72**，15，72\n\n');
   });
 
+  test('a comment is read with the words that it is about', async () => {
+    const mark = (place: string) => `<w:commentRange${place} w:id="7"/>`;
+    const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+    const body = `<w:p>${run('全县共调查了')}${mark('Start')}${run('若干乡镇')}${mark('End')}${run('的麦田。')}</w:p>`;
+    const { text } = await readBytes(
+      'a.docx',
+      await zipOf({
+        'word/document.xml': `<w:document><w:body>${body}</w:body></w:document>`,
+        'word/comments.xml': `<w:comments><w:comment w:id="7">${paragraph('写清楚是哪几个')}</w:comment></w:comments>`,
+      }),
+    );
+    expect(text).toContain('### 批注\n\n“若干乡镇”：写清楚是哪几个');
+  });
+
   test('a real document reads back complete and in order', async () => {
     const { title, text, structure } = await readFixture('trial.docx');
     expect(text.split('\n\n')).toEqual([

@@ -8,7 +8,7 @@ import { type ClaimFigure, claimFigures } from './claim-figures.ts';
 import { type MatchedSource, type RelationCheck, relationAssessment, sharedFigures } from './claim-relations.ts';
 import type { Claim } from './claims.ts';
 import { borrowsPValue } from './compared-pairs.ts';
-import { type ColumnSums, columnSums } from './data-tables.ts';
+import { type ColumnSums, columnSums, groupMeans } from './data-tables.ts';
 import type { Anchors, EvidenceAnchors, EvidenceSegment } from './evidence-anchors.ts';
 import {
   followsFrom,
@@ -101,8 +101,11 @@ export function* claimSupport(
   }
 
   if (claim.citedUrls.length === 0 && open.figures.length > 0) {
-    const isSum = yield* sumsUp(claim, [...evidence.runs, ...evidence.tools]);
-    open = { ...open, figures: open.figures.filter((figure) => !isSum(figure)) };
+    const sources = [...evidence.runs, ...evidence.tools];
+    const isSum = yield* sumsUp(claim, sources);
+    const means = sources.flatMap((source) => source.data().flatMap(groupMeans));
+    const compares = (figure: ClaimFigure) => means.some((group) => followsFrom(figure, group));
+    open = { ...open, figures: open.figures.filter((figure) => !isSum(figure) && !compares(figure)) };
   }
 
   const about = holdings.filter((holding) => isAbout(claim, holding)).map(({ source }) => source);

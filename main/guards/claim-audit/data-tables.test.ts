@@ -35,6 +35,7 @@ test.each([
   [MAP, '褐土占 31%。', false],
   [YIELDS, '有机肥平均 461.7 kg，四个小区平均 433.5 kg。', true],
   [YIELDS, '有机肥平均 492.6 kg。', false],
+  [YIELDS, '有机肥比 CK 高 13.9%。', true],
   [YIELDS, '有机肥比 CK 高 53%。', false],
 ])('%j holds what "%s" sums up: %s', async (content, answer, isHeld) => {
   const ledger = await claimLedgerAfter(ranOn('ok'), readFile(content));

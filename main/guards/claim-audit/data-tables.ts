@@ -30,6 +30,8 @@ const ROW_NUMBER = /^\d{1,6}$/;
 /** Rows are numbered in one of their first cells. */
 const MAX_ROW_NUMBER_POSITION = 1;
 const MAX_ROW_LENGTH = 600;
+/** Among the means of more groups, some two give any result. */
+const MAX_GROUPS = 12;
 /** A row that sums up the others is none of them. */
 const SUMMARY = /^(?:[合总小共]计|总和|全部|平均|均值|total|sum|mean|average|all)$/i;
 const NAME_PARTS = /[a-z][\w-]*|\d+|\p{Script=Han}+/giu;
@@ -84,6 +86,27 @@ export function columnSums({ rows, numeric, names }: DataTable, text: string): C
     }
   }
   return sums;
+}
+
+/** The means of the groups that each name column makes, for every measured column. */
+export function groupMeans({ rows, numeric, names }: DataTable): number[][] {
+  const groupings = names.filter(
+    ({ texts }) => texts.length <= MAX_GROUPS && texts.length < rows.length && !texts.some((text) => NUMBER.test(text)),
+  );
+  return groupings.flatMap(({ at, texts }) =>
+    numeric.map((column) =>
+      texts
+        .map((name) =>
+          numbersAt(
+            column,
+            rows.filter((row) => row[at] === name),
+          ),
+        )
+        .filter(({ length }) => length > 0)
+        .map((group) => totalOf(group) / group.length)
+        .sort((a, b) => a - b),
+    ),
+  );
 }
 
 function cellsOf(line: string): Row {

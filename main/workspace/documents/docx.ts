@@ -6,9 +6,18 @@ import type { OutputBuilder, Reading } from './reading.ts';
 import { type HeadingLevels, headingLevels } from './word-headings.ts';
 import { type ListMarks, listMarks } from './word-lists.ts';
 import { visibleWordText, wordParagraphs, wordTable } from './word-text.ts';
-import { attributesOf, countElements, elements, firstElement, withoutElements, xmlAttribute } from './xml-scan.ts';
+import {
+  attributesOf,
+  countElements,
+  elements,
+  firstElement,
+  tags,
+  withoutElements,
+  xmlAttribute,
+} from './xml-scan.ts';
 
 const MAX_TITLE_CHARS = 160;
+const MAX_SUBJECT_CHARS = 80;
 
 const HEADER_PARTS = /^word\/header.*\.xml$/;
 const FOOTER_PARTS = /^word\/footer.*\.xml$/;
@@ -37,7 +46,7 @@ export async function readDocx(zip: OfficeZip, reading: Reading): Promise<Docume
   const body = writeBody(firstElement(xml, 'w:body')?.content ?? xml, range, { headingLevel, listMark }, output);
   const count = body.paragraphs;
   if (range.start > Math.max(1, count)) throw new Error(`DOCX 起始段落 ${range.start} 超过文档总段落数 ${count}。`);
-  const comments = await writeSideParts(zip, output);
+  const comments = await writeSideParts(zip, xml, output);
 
   const { start, end } = { start: range.start, end: Math.min(range.end, count) };
   const isPartial = start > 1 || end < count;
@@ -129,17 +138,33 @@ function writeBody(
 }
 
 /** Writes headers, footers, notes and comments, and gives the number of comments. */
-async function writeSideParts(zip: OfficeZip, output: OutputBuilder): Promise<number> {
+async function writeSideParts(zip: OfficeZip, document: string, output: OutputBuilder): Promise<number> {
   let comments = 0;
   for (const [label, pattern] of SIDE_PARTS) {
     const names = partNames(zip, pattern);
     for (const name of names) {
       const xml = (await wordPart(zip, name, MAX_SIDE_PART_BYTES)) ?? '';
-      const text = visibleWordText(xml);
+      const text = label === '批注' ? commentTexts(xml, document) : visibleWordText(xml);
       const which = names.length > 1 ? `（${posix.basename(name, '.xml')}）` : '';
       if (text) output.append(`### ${label}${which}\n\n${text}\n\n`);
       comments += countElements(xml, 'w:comment');
     }
   }
   return comments;
+}
+
+/** Each comment behind the words that it is about: "太啰嗦" alone doesn't say what to shorten. */
+function commentTexts(xml: string, document: string): string {
+  const places = new Map<string | undefined, number>();
+  const subjects = new Map<string | undefined, string>();
+  for (const { name, attributes, start, end } of tags(document, 'w:commentRangeStart', 'w:commentRangeEnd')) {
+    const id = xmlAttribute(attributes, 'w:id');
+    if (name === 'w:commentrangestart') places.set(id, end);
+    else subjects.set(id, visibleWordText(`<w:p>${document.slice(places.get(id) ?? start, start)}</w:p>`));
+  }
+  return Array.from(elements(xml, 'w:comment'), ({ attributes, content }) => {
+    const subject = subjects.get(xmlAttribute(attributes, 'w:id'))?.replaceAll('\n', ' ');
+    const shown = subject && subject.length > MAX_SUBJECT_CHARS ? `${subject.slice(0, MAX_SUBJECT_CHARS)}…` : subject;
+    return `${shown ? `“${shown}”：` : ''}${visibleWordText(content)}`;
+  }).join('\n');
 }
