@@ -287,6 +287,45 @@ test('an automation made in a worktree belongs to the project', async () => {
   expect(await app.call('listAutomations')).toMatchObject([{ projects: [{ path: app.workspace }] }]);
 });
 
+test('an automation whose task is archived or deleted says so, and is not resumed', async () => {
+  const { app, setClock } = await launchWithClock({ script: () => '未发现重要变化。' });
+  const { page } = app;
+  const { id: taskId } = await app.call('createTask', '墒情');
+  const { id } = await daily(app, { destination: 'existing-task', taskId, projects: [] });
+  await app.call('runAutomationNow', id);
+  await finishedRuns(app, 1);
+  await page.reload();
+  const notices = await watchNotifications(app);
+  const openCentre = () => button(page, '定时任务').first().click();
+  await openCentre();
+  await button(page, '打开任务').click();
+  await expect.poll(async () => (await finishedRuns(app, 1))[0]?.readAt).toBeDefined();
+
+  await button(page, '更多任务操作').click();
+  await page.getByRole('menuitem', { name: '归档聊天' }).click();
+  await toast(page, '恢复之前，自动化“巡检”无法运行').waitFor();
+  await openCentre();
+  await page.locator('.automation-detail').getByText('目标任务已归档').waitFor();
+  setClock(january(7, '09:00'));
+  await expect.poll(notices).toEqual(['自动化需要关注 · 巡检|目标任务不存在、已归档或不是主任务。']);
+  await button(page, '暂停').click();
+  await button(page, '恢复').click();
+  await toast(page, '目标任务已归档或删除。').waitFor();
+  expect(await app.call('listAutomations')).toMatchObject([{ status: 'paused' }]);
+
+  await app.call('setTaskArchived', taskId, false);
+  await button(page, '恢复').click();
+  await toast(page, '自动化已恢复').waitFor();
+  await button(page, '打开任务').last().click();
+  await button(page, '更多任务操作').click();
+  await page.getByRole('menuitem', { name: '删除聊天' }).click();
+  await page.getByText('删除后，自动化“巡检”将无法运行。').waitFor();
+  await button(page, '永久删除').click();
+  await toast(page, '任务已删除').waitFor();
+  await openCentre();
+  await page.locator('.automation-detail').getByText('目标任务已删除').waitFor();
+});
+
 test('the centre pauses, edits and deletes an automation', async () => {
   const { app } = await launchWithClock({});
   const { page } = app;

@@ -63,6 +63,10 @@ test('a task is created, renamed, pinned, moved, forked, archived and found, and
   await sendPrompt(page, '你好');
   await conversation(page).getByText('全量还田提高了碳储量。').waitFor();
   await page.locator('.task-row.is-running').waitFor({ state: 'detached' });
+  await chooseFromMenu(page, '秸秆试验', '移至项目…');
+  await page.getByRole('option', { selected: false }).click();
+  await toast(page, '任务已经开始，不能再移到其他项目。').waitFor();
+  await button(page, '取消').click();
   await chooseFromMenu(page, '秸秆试验', '创建分支…');
   await expect.poll(() => shownTitle(page)).toBe('秸秆试验 · 分支');
   await chooseFromMenu(page, '秸秆试验 · 分支', '归档');
@@ -221,6 +225,14 @@ test('a quick chat runs beside the task, in its project, ignores the keys of an 
   await chat.getByText('是单位体积干土的质量').waitFor();
   await chat.locator('button:enabled', { hasText: '新对话' }).waitFor();
   expect(await shownTitle(page)).toBe('草稿');
+
+  await input.fill('那孔隙度呢');
+  await button(sidebar(page), '甲').click();
+  await button(sidebar(page), '数据').click();
+  await chat.waitFor({ state: 'detached' });
+  await button(sidebar(page), '草稿').click();
+  await chat.getByText('是单位体积干土的质量').waitFor();
+  expect(await input.inputValue()).toBe('那孔隙度呢');
 
   await button(chat, '打开完整任务').click();
   await expect.poll(() => shownTitle(page)).toBe('快速对话 · 你好 呀');

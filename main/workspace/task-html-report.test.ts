@@ -26,6 +26,7 @@ describe('Markdown', () => {
     ['P_2O_5 km^-1 H~2~O <SUP>注</sup>', 'P<sub>2</sub>O<sub>5</sub> km<sup>-1</sup> H<sub>2</sub>O <sup>注</sup>'],
     ['0~20 cm 与 20~40 cm', '0~20 cm 与 20~40 cm'],
     ['\\$5 and $10', '\\$5 and $10'],
+    ['每袋赚 $2：售价 $10，$2+$3', '每袋赚 $2：售价 $10，$2+$3'],
     ['[`a`](https://x.cn/a_1 "题")', `<a href="https://x.cn/a_1" ${OPENS_APART} title="题"><code>a</code></a>`],
     ['[a](https://x.cn/$b$`"`)', `<a href="https://x.cn/$b$\`&quot;\`" ${OPENS_APART}>a</a>`],
     ['<mailto:a@b.cn>', `<a href="mailto:a@b.cn" ${OPENS_APART}>mailto:a@b.cn</a>`],
@@ -98,11 +99,11 @@ describe('report', () => {
       '某天</time><em>失败</em>',
       '（空消息）',
       '●',
-      'figure · a.svg',
+      '科研图件 · a.svg',
       '附件</small><strong>1<',
     ];
     for (const text of shown) expect(html).toContain(text);
-    expect(html.match(/data · 2 KB/g)).toHaveLength(1);
+    expect(html.match(/数据表 · 2 KB/g)).toHaveLength(1);
     expect(html).not.toContain('private');
   });
 

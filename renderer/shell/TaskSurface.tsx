@@ -11,6 +11,7 @@ import { TaskHeader } from '../task/TaskHeader.tsx';
 import { Surface, SurfaceBoundary } from './Surface.tsx';
 import { useShell, useShellList, useShellState } from './shell-context.ts';
 import {
+  nameDependentAutomations,
   selectActiveProvider,
   selectListedTask,
   selectOutputPresentation,
@@ -138,11 +139,13 @@ function Prompt() {
 
 function ArchivedNotice({ taskId }: { taskId: string }) {
   const shell = useShell();
+  const stopped = useShellState((state) => nameDependentAutomations(state, [taskId]));
   return (
     <div className="archived-notice">
       <ArchiveIcon />
       <p className="spring">
         <strong>此任务已归档</strong>恢复后才能继续运行和编辑。
+        {stopped && `${stopped}在此之前无法运行。`}
       </p>
       <TextButton onClick={() => shell.setTaskArchived(taskId, false)}>恢复任务</TextButton>
     </div>

@@ -18,7 +18,7 @@ export function followDeepLink(shell: Shell, link: DeepLinkAction): void {
     case 'search':
       return shell.openPalette('tasks', link.query ?? '');
     case 'quick-chat':
-      return shell.resumeSideChat(link.prompt ?? '');
+      return shell.resumeSideChat(link.prompt);
     case 'new-task':
       void shell.attempt('无法打开深链接工作区', async () => {
         const settings = link.workspacePath && (await window.quillfen?.activateWorkspacePath(link.workspacePath));

@@ -85,7 +85,7 @@ describe('run events', () => {
   const chatBeside = (shell: Shell) => {
     shell.selectTask('b');
     shell.openSideChat();
-    shell.setQuickChatTaskId('a');
+    shell.changeQuickChat('b', { taskId: 'a' });
   };
 
   test('deltas are applied in one update that leaves the lists and the other messages alone', async () => {

@@ -1,17 +1,8 @@
 import { FilePlusIcon, FileTextIcon, FolderOpenIcon, PlusIcon, TerminalWindowIcon } from '@phosphor-icons/react';
 import type { ReactNode } from 'react';
+import { artifactTypeLabel, attachmentKindLabels } from '../../contracts/file-labels.ts';
 import type { ActivityStatus, AttachmentRecord, Task } from '../../contracts/task.ts';
-import {
-  artifactTypeLabel,
-  attachmentKindLabels,
-  classNames,
-  FileKindIcon,
-  FileName,
-  IconButton,
-  listedArtifacts,
-  TextButton,
-  windowSize,
-} from '../kit/kit.ts';
+import { classNames, FileKindIcon, FileName, IconButton, listedArtifacts, TextButton, windowSize } from '../kit/kit.ts';
 import { artifactStatusLabel } from './conversation/ArtifactBlock.tsx';
 import './task.css';
 import { useThumbnail } from './use-thumbnail.ts';

@@ -1,5 +1,6 @@
 import {
   ArchiveIcon,
+  ArrowCounterClockwiseIcon,
   ArrowSquareOutIcon,
   ChatIcon,
   CopyIcon,
@@ -21,7 +22,6 @@ import {
   isRunning,
   Menu,
   type MenuEntry,
-  modifierKeyLabel,
   openTaskInNewWindow,
   type ShowToast,
 } from '../kit/kit.ts';
@@ -153,7 +153,6 @@ function TitleField({ title, onFinish }: { title: string; onFinish: (title: stri
 function taskMenuEntries(props: TaskHeaderProps, startEditing: () => void): MenuEntry[] {
   const { task, onToast } = props;
   const disabled = isRunning(task);
-  const hint = (keys: string) => `${modifierKeyLabel}+${keys}`;
   const copyTitle = () =>
     void navigator.clipboard.writeText(task.title).then(
       () => onToast('已复制任务名称'),
@@ -163,19 +162,15 @@ function taskMenuEntries(props: TaskHeaderProps, startEditing: () => void): Menu
     {
       label: task.pinnedAt ? '取消置顶' : '置顶聊天',
       icon: <PushPinIcon weight={task.pinnedAt ? 'fill' : 'regular'} />,
-      hint: hint('Alt+P'),
       run: props.onPin,
     },
-    { label: '重命名聊天', icon: <PencilSimpleIcon />, hint: hint('Alt+R'), run: startEditing },
+    { label: '重命名聊天', icon: <PencilSimpleIcon />, run: startEditing },
     { label: '移至项目', icon: <FolderSimpleIcon />, leadsOn: true, run: props.onMoveProject },
-    { label: '归档聊天', icon: <ArchiveIcon />, hint: hint('Shift+A'), disabled, run: props.onArchive },
+    task.archivedAt
+      ? { label: '恢复任务', icon: <ArrowCounterClockwiseIcon />, run: props.onArchive }
+      : { label: '归档聊天', icon: <ArchiveIcon />, disabled, run: props.onArchive },
     'separator',
-    {
-      label: '打开侧边聊天',
-      icon: <ChatIcon />,
-      hint: hint('Alt+S'),
-      run: props.onSideChat,
-    },
+    { label: '打开侧边聊天', icon: <ChatIcon />, run: props.onSideChat },
     { label: '复制', icon: <CopyIcon />, leadsOn: true, keepsOpen: true, run: copyTitle },
     { label: '创建分支…', icon: <GitBranchIcon />, leadsOn: true, disabled, run: props.onFork },
     { label: '添加计划任务…', icon: <TargetIcon />, run: props.onGoal },

@@ -7,7 +7,7 @@ import type { AgentToolServices } from '../../tools/agent-tools.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask } from '../task-lookup.ts';
 import { unwaited } from '../unwaited.ts';
-import { runAutomationJobs } from './automation-launch.ts';
+import { canReceiveRuns, runAutomationJobs } from './automation-launch.ts';
 
 const TICK_MS = 15_000;
 
@@ -36,6 +36,19 @@ export async function runAutomationNow(shell: Shell, id: string): Promise<Automa
   return registry.list();
 }
 
+/** Without its task, an automation that returns to one would only fail at its time. */
+export async function setAutomationStatus(
+  { automationRegistry, store }: Shell,
+  id: string,
+  status: 'active' | 'paused',
+): Promise<AutomationRecord> {
+  const { destination, taskId = '' } = automationRegistry.require(id);
+  if (status === 'active' && destination === 'existing-task' && !canReceiveRuns(store.getTask(taskId))) {
+    throw nothingDoneError('目标任务已归档或删除。请先恢复该任务，或编辑自动化并选择其他任务。');
+  }
+  return automationRegistry.setStatus(id, status);
+}
+
 export async function deleteAutomation({ automationRegistry }: Shell, id: string): Promise<void> {
   if (!automationRegistry.require(id).runs.every(isFinishedRun)) {
     throw nothingDoneError('自动化仍有运行中的任务，请先停止对应任务。');
@@ -52,7 +65,7 @@ export function automationToolServices(shell: Shell, taskId: string, workspacePa
     automationContext: { taskId, workspacePath: projectFolder, timezone: systemTimeZone() },
     listAutomations: async () => automationRegistry.list(),
     saveAutomation: (input) => automationRegistry.save(input),
-    setAutomationStatus: (id, status) => automationRegistry.setStatus(id, status),
+    setAutomationStatus: (id, status) => setAutomationStatus(shell, id, status),
     runAutomationNow: (id) => runAutomationNow(shell, id),
     deleteAutomation: (id) => deleteAutomation(shell, id),
   };

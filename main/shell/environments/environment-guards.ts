@@ -82,15 +82,16 @@ export async function ensureTaskEnvironmentReady(shell: Shell, taskId: string): 
   throw new Error(`${UNAVAILABLE}。请归档后再恢复该任务，即可重建。`);
 }
 
+export function isStartedTask({ messages, activities, artifacts, changes }: Task): boolean {
+  return [messages, activities, artifacts, changes].some((records) => records.length > 0);
+}
+
 export function assertEnvironmentMutable(shell: Shell, taskId: string): Task {
   const task = requireTask(shell.store, taskId);
   demand(!task.collaboration, '协作子任务共享主任务环境，不能单独切换。');
   demand(!isTaskBusy(task, shell.runs.runningTasks), '任务正在运行、排队或等待审批，不能切换工作环境。');
   demand(!shell.terminalManager.hasActiveCommand(taskId), '该任务仍有终端命令在运行，请先停止后再切换环境。');
-  demand(
-    [task.messages, task.activities, task.artifacts, task.changes].every((records) => records.length === 0),
-    'Local / Worktree 需要在任务开始前选择；已开始的任务后续将通过 Handoff 安全迁移。',
-  );
+  demand(!isStartedTask(task), 'Local / Worktree 需要在任务开始前选择；已开始的任务后续将通过 Handoff 安全迁移。');
   assertNotInHandoff(shell, taskId);
   return task;
 }

@@ -3,7 +3,7 @@ import { asList, asRecord, asText, isOneOf, isRecord } from '../../../contracts/
 import { requireProjectFolder } from '../../base/project-folder.ts';
 import { canReceiveRuns } from '../automations/automation-launch.ts';
 import { folderName } from '../automations/automation-record.ts';
-import { deleteAutomation, runAutomationNow } from '../automations/automations.ts';
+import { deleteAutomation, runAutomationNow, setAutomationStatus } from '../automations/automations.ts';
 import { demand } from '../demand.ts';
 import type { Shell } from '../shell.ts';
 import type { SomeRequests } from './handlers.ts';
@@ -27,7 +27,7 @@ export function automationRequests(shell: Shell) {
     },
     setAutomationStatus(_, id, status) {
       demand(isOneOf(['active', 'paused'], status), '自动化状态无效。');
-      return automationRegistry.setStatus(id, status);
+      return setAutomationStatus(shell, id, status);
     },
     async chooseAutomationProject() {
       const folder = await dialogs.chooseFolder({ title: '选择自动化项目文件夹' });

@@ -5,11 +5,12 @@ import { isTaskBusy, type Task } from '../../../contracts/task.ts';
 import { asList, asText, trimmedText } from '../../../contracts/values.ts';
 import { isSameFolder, localEnvironment } from '../../store/store.ts';
 import { demand } from '../demand.ts';
-import { assertEnvironmentMutable } from '../environments/environment-guards.ts';
+import { assertEnvironmentMutable, isStartedTask } from '../environments/environment-guards.ts';
 import { closePagesOfDeletedTasks } from '../browser/connect-browser.ts';
 import { changeEnvironment } from '../environments/environment-changes.ts';
 import { removeProjectWithTasks } from '../environments/task-release.ts';
 import type { Shell } from '../shell.ts';
+import { requireTask } from '../task-lookup.ts';
 import type { SomeRequests } from './handlers.ts';
 
 const MAX_PATH_LENGTH = 2_000;
@@ -24,6 +25,7 @@ async function removeProject(shell: Shell, path: string): Promise<PublicSettings
 
 async function moveTask(shell: Shell, taskId: string, workspacePath: string): Promise<Task> {
   const { store } = shell;
+  demand(!isStartedTask(requireTask(store, taskId)), '任务已经开始，不能再移到其他项目。请在目标项目中新建任务。');
   const task = assertEnvironmentMutable(shell, taskId);
   demand(task.environment.mode !== 'worktree', '工作树任务不能直接移至其他项目，请先切换回本地环境。');
   const project = store.publicSettings().recentWorkspaces.find(({ path }) => isSameFolder(path, workspacePath));

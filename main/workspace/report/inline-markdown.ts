@@ -1,4 +1,5 @@
 import { findEmphasis, starRuns } from '../../../contracts/emphasis.ts';
+import { DOLLAR_FORMULA } from '../../../contracts/formulas.ts';
 import { escapeTaskHtml } from './escape.ts';
 import { renderMath } from './math.ts';
 
@@ -41,12 +42,15 @@ type Rule = [pattern: RegExp, render: (groups: Groups, pieces: Pieces) => string
 
 const inlineMath = ({ tex = '' }: Groups, pieces: Pieces) => renderMath(pieces.source(tex), false);
 
+const DOLLARS = new RegExp(`(?<!\\\\)(?<formula>${DOLLAR_FORMULA.source})`, 'g');
+
 // Open-ended repeats are bounded or anchored, so that a line of brackets or of Base64 takes no quadratic time.
 const RULES: Rule[] = [
   [/(?<!`)(?<run>`+)(?!`)(?<text>.+?)(?<!`)\k<run>(?!`)/g, ({ text }, pieces) => pieces.element('code', text?.trim())],
   [/\\\((?<tex>.{1,4000}?)\\\)/g, inlineMath],
   // Within a line, $$x$$ is a formula like $x$.
-  [/(?<!\\)(?<dollars>\$\$?)(?<tex>[^$\n]+)\k<dollars>/g, inlineMath],
+  [/(?<!\\)\$\$(?<tex>[^$\n]+)\$\$/g, inlineMath],
+  [DOLLARS, ({ formula = '' }, pieces) => inlineMath({ tex: formula.slice(1, -1) }, pieces)],
   [/\\(?<mark>[*_[\]])/g, ({ mark = '' }) => mark],
   [/<br\s*\/?>/gi, () => '<br>'],
   [

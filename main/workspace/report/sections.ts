@@ -1,5 +1,6 @@
 // The parts of a task's report, each as HTML. Files are named by their file name only, never by a local path.
 
+import { artifactTypeLabel, attachmentKindLabels } from '../../../contracts/file-labels.ts';
 import type {
   AttachmentRecord,
   GoalStatus,
@@ -152,15 +153,24 @@ ${attachments.length > 0 ? tagRow(attachments.map(attachmentName)) : ''}</div>
 }
 
 export function deliverables({ artifacts }: ReportedTask): string {
-  const cards = artifacts.map(({ status, name, type, path }) =>
-    card(status === 'ready' ? '已就绪' : '草稿', name, `${type} · ${localFileName(path)}`),
-  );
+  const cards = artifacts.map((artifact) => {
+    const { status, name, path } = artifact;
+    return card(
+      status === 'ready' ? '已就绪' : '草稿',
+      name,
+      `${artifactTypeLabel(artifact)} · ${localFileName(path)}`,
+    );
+  });
   return cardSection('artifacts-title', '成果', cards);
 }
 
 export function attachments(task: ReportedTask): string {
   const cards = distinctAttachments(task).map((record) =>
-    card('附件', attachmentName(record), [record.kind, record.sizeLabel].filter(Boolean).join(' · ')),
+    card(
+      '附件',
+      attachmentName(record),
+      [attachmentKindLabels[record.kind], record.sizeLabel].filter(Boolean).join(' · '),
+    ),
   );
   return cardSection('attachments-title', '附件', cards);
 }

@@ -2,8 +2,9 @@ import { PlusIcon } from '@phosphor-icons/react';
 import { useState } from 'react';
 import { type AutomationRecord, isUnreadRun } from '../../../contracts/automations.ts';
 import { classNames, formatRelativeTime, scheduleSummaryLabel, TextButton } from '../../kit/kit.ts';
+import { useShellState } from '../../shell/shell-context.ts';
 import { SearchField, Tabs } from '../pieces/pieces.ts';
-import { automationStatuses, runStatuses } from './automation-labels.ts';
+import { automationStanding, automationStandings, runStatuses } from './automation-labels.ts';
 import type { Center } from './use-automation-center.ts';
 
 const filters = [
@@ -26,7 +27,8 @@ function progressLine({ runs: [newest], nextRunAt }: AutomationRecord): string {
 }
 
 function AutomationRow({ record, center }: { record: AutomationRecord; center: Center }) {
-  const { word, Sign, tone } = automationStatuses[record.status];
+  const standing = useShellState((state) => automationStanding(state, record));
+  const { word, Sign, tone } = automationStandings[standing];
   const unread = record.runs.filter(isUnreadRun).length;
   return (
     <button
@@ -39,9 +41,9 @@ function AutomationRow({ record, center }: { record: AutomationRecord; center: C
       <Sign className={classNames('icon', tone)} />
       <span className="label">
         {record.name}
-        <span className="sr-only">{word}</span>
+        {standing === record.status && <span className="sr-only">{word}</span>}
         <small>{scheduleSummaryLabel(record.schedule)}</small>
-        <small>{progressLine(record)}</small>
+        <small>{standing === record.status ? progressLine(record) : word}</small>
       </span>
       {unread > 0 && <span className="badge">{unread}</span>}
     </button>

@@ -4,10 +4,10 @@ import { type AutomationRecord, type AutomationRun, isUnreadRun } from '../../..
 import { describeAutomationSchedule } from '../../../contracts/schedule.ts';
 import { distinct } from '../../../contracts/values.ts';
 import { classNames, formatRelativeTime, Spinner, scheduleSummaryLabel, TextButton } from '../../kit/kit.ts';
-import { useShell } from '../../shell/shell-context.ts';
+import { useShell, useShellState } from '../../shell/shell-context.ts';
 import { plainExcerpt } from '../../task/conversation/plain-excerpt.ts';
 import { ConfirmDialog, Facts, SettingGroup } from '../pieces/pieces.ts';
-import { automationStatuses, environmentWords, runStatuses } from './automation-labels.ts';
+import { automationStanding, automationStandings, environmentWords, runStatuses } from './automation-labels.ts';
 import type { Center } from './use-automation-center.ts';
 
 const MAX_SHOWN_RUNS = 40;
@@ -34,6 +34,10 @@ function RunItem({ run, continuesTask }: { run: AutomationRun; continuesTask: bo
   const shell = useShell();
   const { word, Sign, tone } = runStatuses[run.status];
   const { taskId } = run;
+  const openResult = (resultTaskId: string) => {
+    shell.markRunsRead({ automationId: run.automationId });
+    void shell.revealTask(resultTaskId, shell.openTask);
+  };
   const outcome = run.error ?? plainExcerpt(run.summary ?? '', MAX_SUMMARY_LENGTH);
   return (
     <li>
@@ -50,7 +54,7 @@ function RunItem({ run, continuesTask }: { run: AutomationRun; continuesTask: bo
         {outcome && <p className={classNames('automation-outcome', run.status === 'failed' && 'danger')}>{outcome}</p>}
       </div>
       {taskId && (
-        <TextButton className="small" onClick={() => void shell.revealTask(taskId, shell.openTask)}>
+        <TextButton className="small" onClick={() => openResult(taskId)}>
           打开任务
         </TextButton>
       )}
@@ -61,7 +65,9 @@ function RunItem({ run, continuesTask }: { run: AutomationRun; continuesTask: bo
 export function AutomationOverview({ record, center }: OverviewProps) {
   const [confirmsDelete, setConfirmsDelete] = useState(false);
   const { status, runs } = record;
-  const { word, Sign, tone } = automationStatuses[status];
+  const standing = useShellState((state) => automationStanding(state, record));
+  const { word, Sign, tone } = automationStandings[standing];
+  const nextRunAt = standing === 'active' ? record.nextRunAt : undefined;
   const continuesTask = record.destination === 'existing-task';
   const target = continuesTask ? '回到现有任务' : `${record.projects.filter(({ enabled }) => enabled).length} 个项目`;
   const isBusy = center.busy !== undefined;
@@ -105,7 +111,7 @@ export function AutomationOverview({ record, center }: OverviewProps) {
           action={<span className="aside">{record.notify ? '通知已开启' : '静默运行'}</span>}
         >
           <p className="automation-prompt">{record.prompt}</p>
-          <Facts rows={factsOf(record)} />
+          <Facts rows={factsOf({ ...record, nextRunAt })} />
         </SettingGroup>
         <SettingGroup
           title="最近运行"

@@ -66,13 +66,12 @@ function Messages({ task }: { task: Task }) {
 export function QuickChatPanel() {
   const shell = useShell();
   const sourceTask = useShellState(selectListedTask);
-  const seed = useShellState((state) => state.quickChatSeed);
-  const { task, input, setInput, sending, running, send, stop, startAnew } = useQuickChat();
+  const { task, draft, setDraft, sending, running, send, stop, startAnew } = useQuickChat();
   const field = useRef<HTMLTextAreaElement>(null);
   const { environment, workspacePath, professionalProfile } = task ?? sourceTask;
   const subtitle = `独立后台运行，不打断“${sourceTask.title}”`;
 
-  useEffect(() => field.current?.focus(), [seed]);
+  useEffect(() => field.current?.focus(), [draft]);
 
   const handleKey = (event: KeyboardEvent) => {
     if (isComposing(event) || (event.key !== 'Escape' && (event.key !== 'Enter' || event.shiftKey))) return;
@@ -123,14 +122,14 @@ export function QuickChatPanel() {
           maxLength={MAX_PROMPT_LENGTH}
           aria-label="快速询问"
           placeholder={running ? '正在后台运行，可关闭窗口稍后回来' : '快速询问；Shift+Enter 换行'}
-          value={input}
-          onChange={(event) => setInput(event.target.value)}
+          value={draft}
+          onChange={(event) => setDraft(event.target.value)}
           onKeyDown={handleKey}
         />
         <IconButton
           label={running ? '停止' : '发送'}
           active
-          disabled={sending || (!running && !input.trim())}
+          disabled={sending || (!running && !draft.trim())}
           onClick={running ? stop : send}
         >
           {sending ? <Spinner /> : running ? <StopIcon weight="fill" /> : <ArrowUpIcon />}

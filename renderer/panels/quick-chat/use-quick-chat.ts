@@ -1,20 +1,20 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { Task } from '../../../contracts/task.ts';
-import { createTaskRecord, isRunning, useStableCallback } from '../../kit/kit.ts';
+import { createTaskRecord, isRunning } from '../../kit/kit.ts';
 import type { Shell } from '../../shell/shell.ts';
 import { useShell, useShellState } from '../../shell/shell-context.ts';
-import { findTask, selectShownProject } from '../../shell/state/selectors.ts';
+import { findTask, selectQuickChat, selectShownProject, selectShownTaskId } from '../../shell/state/selectors.ts';
 
 const TITLE_LENGTH = 42;
 const DEMO_ANSWER = '快速对话已收到。桌面版会在后台继续执行，并保留为可搜索任务。';
 
-async function createChatTask(shell: Shell, prompt: string): Promise<Task> {
+async function createChatTask(shell: Shell, besideTaskId: string, prompt: string): Promise<Task> {
   const project = selectShownProject(shell.store.get());
   if (project) await shell.activateProject(project.path);
   const title = `快速对话 · ${prompt.replace(/\s+/g, ' ').slice(0, TITLE_LENGTH)}`;
   const task =
     (await window.quillfen?.createTask(title)) ?? createTaskRecord(title, shell.store.get().settings.workspacePath);
-  shell.setQuickChatTaskId(task.id);
+  shell.changeQuickChat(besideTaskId, { taskId: task.id });
   shell.applyTaskUpdate(task);
   return task;
 }
@@ -36,39 +36,25 @@ function answeredInDemo(task: Task, prompt: string): Task {
 /** A side conversation is an ordinary task of its own, whose run goes on in the background. */
 export function useQuickChat() {
   const shell = useShell();
-  const task = useShellState((state) => findTask(state, state.quickChatTaskId));
-  const [input, setInput] = useState('');
+  // An answer to a request belongs to the chat that asked, whatever task shows by then.
+  const besideTaskId = useShellState(selectShownTaskId);
+  const { taskId, draft } = useShellState(selectQuickChat);
+  const task = useShellState((state) => findTask(state, taskId));
   const [sending, setSending] = useState(false);
-  const unsentText = useStableCallback(() => input);
   const running = task !== undefined && isRunning(task);
-
-  useEffect(() => {
-    const takeSeed = () => {
-      const seed = shell.store.get().quickChatSeed;
-      if (!seed) return;
-      setInput(seed);
-      shell.seedQuickChat('');
-    };
-    takeSeed();
-    const stopTaking = shell.store.subscribe(takeSeed);
-    return () => {
-      stopTaking();
-      // An unsent question is there again when the user comes back to the panel.
-      shell.seedQuickChat(unsentText());
-    };
-  }, [shell, unsentText]);
+  const setDraft = (text: string) => shell.changeQuickChat(besideTaskId, { draft: text });
 
   const send = async () => {
-    const prompt = input.trim();
+    const prompt = draft.trim();
     if (!prompt || sending || running) return;
     setSending(true);
     const started = await shell.attempt('快速对话启动失败', async () => {
-      const chat = task ?? (await createChatTask(shell, prompt));
-      setInput('');
+      const chat = task ?? (await createChatTask(shell, besideTaskId, prompt));
+      setDraft('');
       const run = await window.quillfen?.startRun({ taskId: chat.id, prompt });
       shell.applyTaskUpdate(run?.task ?? answeredInDemo(chat, prompt));
     });
-    if (!started) setInput(prompt);
+    if (!started) setDraft(prompt);
     setSending(false);
   };
 
@@ -77,10 +63,7 @@ export function useQuickChat() {
       await window.quillfen?.stopRun({ taskId: task?.id, runId: task?.activeRunId });
     });
 
-  const startAnew = () => {
-    shell.setQuickChatTaskId('');
-    setInput('');
-  };
+  const startAnew = () => shell.changeQuickChat(besideTaskId, { taskId: '', draft: '' });
 
-  return { task, input, setInput, sending, running, send, stop, startAnew };
+  return { task, draft, setDraft, sending, running, send, stop, startAnew };
 }

@@ -2,10 +2,15 @@ import { ArchiveIcon, TrashIcon, WarningIcon } from '@phosphor-icons/react';
 import type { RecentWorkspace } from '../../../contracts/settings.ts';
 import type { Task } from '../../../contracts/task.ts';
 import { Dialog, inProject, isRunning, Spinner, TextButton } from '../../kit/kit.ts';
-import { useShell, useShellState } from '../shell-context.ts';
+import { useShell, useShellList, useShellState } from '../shell-context.ts';
 import { idsRemovedWithProject } from '../operations/projects.ts';
-import { selectActiveTasks } from '../state/selectors.ts';
+import { nameDependentAutomations, selectActiveTasks } from '../state/selectors.ts';
 import { useUnsavedWork } from './use-unsaved-work.ts';
+
+function StoppedAutomations({ taskIds, since }: { taskIds: string[]; since: string }) {
+  const stopped = useShellState((state) => nameDependentAutomations(state, taskIds));
+  return stopped && <p>{`${since}，${stopped}将无法运行。`}</p>;
+}
 
 export function DeleteTaskDialog({ task }: { task: Task }) {
   const shell = useShell();
@@ -40,6 +45,7 @@ export function DeleteTaskDialog({ task }: { task: Task }) {
       <strong>{task.title}</strong>
       {isLookedUp || <p className="hint">正在查找只存在于该任务中的内容…</p>}
       {warning && <p className="plain-text">{warning}</p>}
+      <StoppedAutomations taskIds={[task.id]} since="删除后" />
       <p>删除后无法恢复。如果只是暂时不用，建议选择“归档”。</p>
     </Dialog>
   );
@@ -48,8 +54,9 @@ export function DeleteTaskDialog({ task }: { task: Task }) {
 export function ProjectArchiveConfirm({ project }: { project: RecentWorkspace }) {
   const shell = useShell();
   const tasks = useShellState(selectActiveTasks).filter(inProject(project.path));
-  const runningCount = tasks.filter(isRunning).length;
-  const count = tasks.length - runningCount;
+  const idle = tasks.filter((task) => !isRunning(task));
+  const count = idle.length;
+  const runningCount = tasks.length - count;
 
   const archive = async () => {
     shell.closeDialog();
@@ -82,14 +89,15 @@ export function ProjectArchiveConfirm({ project }: { project: RecentWorkspace })
     >
       <strong>{project.name}</strong>
       <p>将归档 {count} 个任务。运行中的任务会保留，停止后可再次归档。</p>
+      <StoppedAutomations taskIds={idle.map(({ id }) => id)} since="任务恢复之前" />
     </Dialog>
   );
 }
 
 export function ProjectRemovalConfirm({ project }: { project: RecentWorkspace }) {
   const shell = useShell();
-  const count = useShellState(
-    ({ listedTasks, settings }) => idsRemovedWithProject(listedTasks, project.path, settings.recentWorkspaces).length,
+  const removedIds = useShellList(({ listedTasks, settings }) =>
+    idsRemovedWithProject(listedTasks, project.path, settings.recentWorkspaces),
   );
   const remove = () => {
     shell.closeDialog();
@@ -110,12 +118,13 @@ export function ProjectRemovalConfirm({ project }: { project: RecentWorkspace })
     <Dialog
       role="alertdialog"
       title="移除项目？"
-      hint={`将删除该项目的 ${count} 个任务记录（对话、计划和撤销记录），无法恢复。本地项目文件不会被删除。`}
+      hint={`将删除该项目的 ${removedIds.length} 个任务记录（对话、计划和撤销记录），无法恢复。本地项目文件不会被删除。`}
       icon={<WarningIcon className="icon large danger" />}
       footer={footer}
       onClose={shell.closeDialog}
     >
       <strong>{project.name}</strong>
+      <StoppedAutomations taskIds={removedIds} since="移除后" />
     </Dialog>
   );
 }

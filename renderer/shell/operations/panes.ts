@@ -1,6 +1,12 @@
 import { clampSidePanelWidth, windowSize } from '../../kit/kit.ts';
-import { selectRightAreaShown, selectRightPaneView, selectShownTaskId, selectTabs } from '../state/selectors.ts';
-import type { RightPaneView, ToolView, WorkspaceTab, WorkspaceTabDetails } from '../state/shell-state.ts';
+import {
+  selectQuickChat,
+  selectRightAreaShown,
+  selectRightPaneView,
+  selectShownTaskId,
+  selectTabs,
+} from '../state/selectors.ts';
+import type { QuickChat, RightPaneView, ToolView, WorkspaceTab, WorkspaceTabDetails } from '../state/shell-state.ts';
 import type { ShellStore, StateChange } from '../state/shell-store.ts';
 import { flagsOfView, withNewTab, withTabs } from '../state/workspace-tabs.ts';
 import { taskInFront } from './navigation.ts';
@@ -40,6 +46,15 @@ export function rightPaneOperations({ get, set }: ShellStore) {
     set({ ...showing(view), ...taskInFront, ...also });
   const openTool = (view: ToolView) => showView(view, { terminalAwaitsCaret: view === 'terminal' });
   const closeRightWorkspace = () => set(closed);
+  const changeQuickChat = (besideTaskId: string, change: Partial<QuickChat>) =>
+    set((state) => {
+      const chat = { ...selectQuickChat(state, besideTaskId), ...change };
+      return { quickChats: { ...state.quickChats, [besideTaskId]: chat } };
+    });
+  const showSideChat = (change: Partial<QuickChat>) => {
+    changeQuickChat(selectShownTaskId(get()), change);
+    showView('side-chat');
+  };
 
   return {
     openTool,
@@ -49,11 +64,10 @@ export function rightPaneOperations({ get, set }: ShellStore) {
     toggleInspector: () => (get().inspectorOpen ? set({ inspectorOpen: false }) : showView('professional')),
     showHome: () => showView('home'),
     /** Starts a new conversation. */
-    openSideChat: (seed = '') => showView('side-chat', { quickChatSeed: seed, quickChatTaskId: '' }),
+    openSideChat: (question = '') => showSideChat({ taskId: '', ...(question && { draft: question }) }),
     /** Returns to the current conversation. */
-    resumeSideChat: (seed = get().quickChatSeed) => showView('side-chat', { quickChatSeed: seed }),
-    setQuickChatTaskId: (quickChatTaskId: string) => set({ quickChatTaskId }),
-    seedQuickChat: (quickChatSeed: string) => set({ quickChatSeed }),
+    resumeSideChat: (question = '') => showSideChat(question ? { draft: question } : {}),
+    changeQuickChat,
     toggleOutputPanel: () => set(({ outputPanelOpen }) => ({ outputPanelOpen: !outputPanelOpen })),
     resizeRightWorkspace: (rightWorkspaceWidth: number) => set({ rightWorkspaceWidth }),
     toggleRightWorkspaceExpanded: () => set((state) => ({ rightWorkspaceExpanded: !state.rightWorkspaceExpanded })),

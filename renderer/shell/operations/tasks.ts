@@ -1,7 +1,7 @@
 import type { Task } from '../../../contracts/task.ts';
 import { isRunning } from '../../kit/kit.ts';
 import { demoRequests } from '../demo/demo-requests.ts';
-import { findTask, selectActiveTasks, selectShownTaskId } from '../state/selectors.ts';
+import { findTask, nameDependentAutomations, selectActiveTasks, selectShownTaskId } from '../state/selectors.ts';
 import type { ShellState } from '../state/shell-state.ts';
 import type { StateChange } from '../state/shell-store.ts';
 import type { Basics } from './basics.ts';
@@ -53,7 +53,9 @@ export function taskOperations(shell: Basics) {
         throw new Error('请先停止正在后台运行的任务及协作子任务');
       }
       applyArchiving(await requests().setTaskArchived(taskId, archived), archived);
-      shell.showToast(archived ? '任务已归档' : '任务已恢复');
+      const stopped = archived && nameDependentAutomations(get(), [taskId]);
+      const notice = archived ? '任务已归档' : '任务已恢复';
+      shell.showToast(stopped ? `${notice}；恢复之前，${stopped}无法运行` : notice);
     });
 
   /** Each request stands alone; running tasks stay. */

@@ -59,8 +59,7 @@ export function initialState(): ShellState {
     outputPanelOpen: false,
     maximized: false,
     projectExpansion: {},
-    quickChatTaskId: '',
-    quickChatSeed: '',
+    quickChats: {},
 
     systemPrefersDark: false,
     customThemeUrl: '',

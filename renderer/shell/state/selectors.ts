@@ -9,7 +9,7 @@ import {
   newestFirst,
   taskInProject,
 } from '../../kit/kit.ts';
-import type { ReadMarks, RightPaneView, ShellState, TaskTabs } from './shell-state.ts';
+import type { QuickChat, ReadMarks, RightPaneView, ShellState, TaskTabs } from './shell-state.ts';
 
 /** Stands for the selected task while there is none, so that every component always has a task. */
 export const placeholderTask = createTaskRecord('请选择项目文件夹');
@@ -106,6 +106,15 @@ export function selectAutomationUnread({ automations }: Pick<ShellState, 'automa
   return automations.reduce((count, { runs }) => count + runs.filter(isUnreadRun).length, 0);
 }
 
+/** Names the automations that return to one of these tasks, and can't run without it; empty without any. */
+export function nameDependentAutomations({ automations }: ShellState, taskIds: readonly string[]): string {
+  const dependent = automations.filter(
+    ({ status, destination, taskId = '' }) =>
+      status !== 'completed' && destination === 'existing-task' && taskIds.includes(taskId),
+  );
+  return dependent.length > 0 ? `自动化${dependent.map(({ name }) => `“${name}”`).join('、')}` : '';
+}
+
 export function selectActivityUnread(state: ShellState): number {
   return selectActiveTasks(state).filter((task) => isUnreadTask(task, state)).length + selectAutomationUnread(state);
 }
@@ -119,12 +128,19 @@ export function selectRightPaneView(state: ShellState): RightPaneView | undefine
   return state.page ? undefined : flaggedView(state);
 }
 
+const newQuickChat: QuickChat = { taskId: '', draft: '' };
+
+/** By default the one beside the shown task. */
+export function selectQuickChat(state: ShellState, besideTaskId = selectShownTaskId(state)): QuickChat {
+  return state.quickChats[besideTaskId] ?? newQuickChat;
+}
+
 /** Whether the user sees the conversation of this task: in the middle, or as the side chat. */
 export function isTaskOnScreen(state: ShellState, taskId: string): boolean {
   if (state.page || state.settingsSection) return false;
   return (
     taskId === selectShownTaskId(state) ||
-    (taskId === state.quickChatTaskId && selectRightPaneView(state) === 'side-chat')
+    (taskId === selectQuickChat(state).taskId && selectRightPaneView(state) === 'side-chat')
   );
 }
 

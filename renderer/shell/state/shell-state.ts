@@ -35,6 +35,13 @@ export interface TaskTabs {
   activeTabId: string;
 }
 
+export interface QuickChat {
+  /** The chat's own task; empty before its first question. */
+  taskId: string;
+  /** The question in its box. */
+  draft: string;
+}
+
 export type TaskDialog =
   | { kind: 'rename-task' | 'move-task' | 'delete-task'; taskId: string }
   | { kind: 'edit-project' | 'archive-project' | 'remove-project'; path: string };
@@ -113,8 +120,8 @@ interface Layout extends RightPaneFlags {
   maximized: boolean;
   /** By lower-cased path. Without an entry only the current project is expanded. */
   projectExpansion: Record<string, boolean>;
-  quickChatTaskId: string;
-  quickChatSeed: string;
+  /** By the id of the task beside which each was opened. */
+  quickChats: Record<string, QuickChat>;
 }
 
 export interface ReadMarks {

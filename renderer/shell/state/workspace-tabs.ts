@@ -28,7 +28,7 @@ export function restoreTaskTabs(state: ShellState, before: ShellState): StateCha
   if (!leftId || leftId === selectShownTaskId(state)) return undefined;
   const { tabs, activeTabId } = selectTabs(state);
   const tab = tabs.find(({ id }) => id === activeTabId) ?? tabs[0];
-  return { ...flagsOfView(tab?.view), quickChatTaskId: '', quickChatSeed: '' };
+  return flagsOfView(tab?.view);
 }
 
 /** Whatever view the right workspace shows, its active tab is one of that view. */

@@ -12,16 +12,9 @@ import {
   PresentationChartIcon,
   TableIcon,
 } from '@phosphor-icons/react';
+import { artifactTypeLabel } from '../../../contracts/file-labels.ts';
 import type { ArtifactType } from '../../../contracts/task.ts';
-import {
-  artifactTypeLabel,
-  classNames,
-  FileName,
-  fileManagerLabel,
-  IconButton,
-  type ListedArtifact,
-  TextButton,
-} from '../../kit/kit.ts';
+import { classNames, FileName, fileManagerLabel, IconButton, type ListedArtifact, TextButton } from '../../kit/kit.ts';
 import { splitArtifacts } from './artifact-priority.ts';
 
 const typeIcons: Record<ArtifactType, Icon> = {

@@ -1,13 +1,7 @@
 import { memo } from 'react';
+import { attachmentKindLabels } from '../../../contracts/file-labels.ts';
 import type { TaskMessage } from '../../../contracts/task.ts';
-import {
-  Avatar,
-  attachmentKindLabels,
-  FileKindIcon,
-  FileName,
-  formatClockTime,
-  type UserPicture,
-} from '../../kit/kit.ts';
+import { Avatar, FileKindIcon, FileName, formatClockTime, type UserPicture } from '../../kit/kit.ts';
 import { AgentWork } from './AgentWork.tsx';
 import { CompactionRecordCard } from './CompactionRecordCard.tsx';
 import { ForkButton } from './ForkButton.tsx';

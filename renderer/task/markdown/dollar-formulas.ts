@@ -4,14 +4,9 @@
 import type { Construct, State } from 'micromark-util-types';
 import type {} from 'remark-parse';
 import type { Processor } from 'unified';
+import { DOLLAR_FORMULA } from '../../../contracts/formulas.ts';
 
 const DOLLAR = '$'.charCodeAt(0);
-
-/** A full-width mark brings its own blank. */
-const BLANK = '[\\s，。；：、！？]';
-
-/** "$R^2=0.93$", but neither "$2 + $3" nor "$2+$3": no blank stands right inside its dollars, and no digit behind. */
-export const DOLLAR_FORMULA = new RegExp(`\\$(?!${BLANK})[^$]+(?<!${BLANK})\\$(?!\\d)`);
 
 const FORMULA_START = new RegExp(`^(?:\\$\\$|${DOLLAR_FORMULA.source})`);
 

@@ -1,7 +1,7 @@
 // Cleans an answer of what models leak into their text.
 
 import { findEmphasis, isSignificanceNote, starRuns } from '../../../contracts/emphasis.ts';
-import { DOLLAR_FORMULA } from './dollar-formulas.ts';
+import { DOLLAR_FORMULA } from '../../../contracts/formulas.ts';
 import { fenceAfter } from './fences.ts';
 
 export const leakedToolMarkupNotice = '上次工具调用没有成功执行，因此尚未取得检索结果。请发送“继续检索”重试。';
