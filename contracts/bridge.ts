@@ -185,7 +185,8 @@ export const requests = {
   steerRun: row<(input: OfTask<{ messageId: string }>) => Task>(),
   deleteFollowUp: row<(input: OfTask<{ messageId: string }>) => Task>(),
   setFollowUpQueueEnabled: row<(input: OfTask<{ enabled: boolean }>) => Task>(),
-  startNextFollowUp: row<(taskId: string) => Task>(),
+  /** Without a message, the first of the queue. */
+  startNextFollowUp: row<(taskId: string, messageId?: string) => Task>(),
   listApprovals: row<(filter?: { status?: ApprovalStatus | 'all'; limit?: number }) => ApprovalListItem[]>(),
   resolveApproval:
     row<(input: { approvalId: string; approved: boolean; source?: 'task-card' | 'approval-center' }) => Task>(),

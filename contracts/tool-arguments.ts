@@ -329,5 +329,7 @@ export function argumentValueLabel(toolName: string, name: string, value: unknow
   const text = typeof value === 'string' ? value : JSON.stringify(value);
   if (OUTSIDE_TOOL.test(toolName)) return text;
   if (name === 'rrule') return recurrenceLabel(text) ?? text;
-  return valueLabels[name]?.[text] ?? text.replace(WALL_CLOCK, '$1 $2');
+  if (name === 'runAt' || name === 'startsAt') return text.replace(WALL_CLOCK, '$1 $2');
+  if (name === 'newText' && !text) return '（删除）';
+  return valueLabels[name]?.[text] ?? text;
 }

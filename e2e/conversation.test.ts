@@ -253,17 +253,17 @@ test('the queue is reordered by hand and by key, edited, and sent on after a sto
 
   await button(page, '停止').click();
   await button(page, '继续发送').last().click();
-  expect((await app.model.request(1)).lastUserText).toContain('丙改');
-  await expect.poll(() => queuedPrompts(page)).toEqual(['乙']);
+  expect((await app.model.request(1)).lastUserText).toContain('乙');
+  await expect.poll(() => queuedPrompts(page)).toEqual(['丙改']);
 });
 
 test('a mention attaches a project file, and the model menu and its slider set the effort', async () => {
   const { page } = await launchApp({ script: [], files: { '数据/容重.csv': 'a\n1\n' } });
-  await promptBox(page).fill('核对 @容重');
+  await promptBox(page).fill('核对@容重');
   await page.getByRole('option', { name: '容重.csv' }).waitFor();
   await promptBox(page).press('Enter');
   await button(page, '移除附件 容重.csv').waitFor();
-  expect(await promptBox(page).inputValue()).toBe('核对 @[数据/容重.csv] ');
+  expect(await promptBox(page).inputValue()).toBe('核对@[数据/容重.csv] ');
 
   await sendPrompt(page, '/model');
   await page.getByRole('menuitem', { name: '推理强度' }).hover();

@@ -1,6 +1,6 @@
-import { writeFileSync } from 'node:fs';
+import { existsSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { AttachmentRecord, Task } from '../../contracts/task.ts';
 import { openTestStore } from '../testing/test-store.ts';
 import { NO_GUIDANCE } from './admission/turn-preparation.ts';
@@ -40,6 +40,18 @@ describe('queueing', () => {
     });
     expect(task?.activities.at(-1)).toMatchObject({ label: '已加入后台队列', status: 'waiting' });
     expect(task?.pendingMessages).toBeUndefined();
+  });
+
+  test.skipIf(!existsSync('/dev/full'))('a turn that finds no room gives its follow-up its place back', async () => {
+    const { store, id } = await openTask();
+    for (const prompt of ['甲', '乙', '丙']) await store.enqueueFollowUp(id, prompt, [], true);
+    const followUpId = store.getTask(id)?.pendingMessages?.[1]?.id;
+    vi.setSystemTime(Date.now());
+    onTestFinished(() => void vi.useRealTimers());
+    symlinkSync('/dev/full', `${store.filePath}.${process.pid}-${Date.now()}.tmp`);
+
+    await expect(queueAgentTurn(store, id, '乙', [], false, { followUpId })).rejects.toThrow('ENOSPC');
+    expect(store.getTask(id)?.pendingMessages?.map(({ prompt }) => prompt)).toEqual(['甲', '乙', '丙']);
   });
 
   test('a title that the user typed stays', async () => {

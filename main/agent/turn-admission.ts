@@ -34,8 +34,9 @@ function withdrawTurn(task: Task, { runId }: QueuedRun, before: Task, { followUp
   task.title = before.title;
   task.status = before.status;
   if (before.lastError) task.lastError = before.lastError;
-  const followUp = before.pendingMessages?.find(({ id }) => id === followUpId);
-  if (followUp) task.pendingMessages = [followUp, ...(task.pendingMessages ?? [])];
+  const place = before.pendingMessages?.findIndex(({ id }) => id === followUpId) ?? -1;
+  const followUp = before.pendingMessages?.[place];
+  if (followUp) task.pendingMessages = (task.pendingMessages ?? []).toSpliced(place, 0, followUp);
   delete task.activeRunId;
   delete task.queuedRun;
 }

@@ -39,6 +39,11 @@ test.each<[string, JsonObject, string[]]>([
     ['行', '甲', '无', '采样时下过雨，表层偏湿，镉未检出', '5.2'],
   ],
   ['apply_workspace_patch', { edits }, ['修改', '原文', 'a', '新文', edits[0]!.newText]],
+  [
+    'apply_workspace_patch',
+    { edits: [{ oldText: '2026-06-15T08:00', newText: '' }] },
+    ['修改', '原文', '新文', '2026-06-15T08:00', '（删除）'],
+  ],
   ['create_data_workbook', { columns: [] }, ['列', '无']],
   ['set_automation_status', { id: 'fa641202-44fe', action: 'pause' }, ['操作', '暂停']],
   ['delete_automation', { id: 'fa641202-44fe' }, []],

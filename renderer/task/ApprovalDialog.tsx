@@ -1,7 +1,7 @@
 import { FileTextIcon, GlobeIcon, type Icon, TerminalWindowIcon, XIcon } from '@phosphor-icons/react';
 import { useLayoutEffect, useMemo, useState } from 'react';
 import type { ApprovalKind, ApprovalRequest, RiskLevel, Task } from '../../contracts/task.ts';
-import { argumentPathLabel } from '../../contracts/tool-arguments.ts';
+import { argumentPathLabel, argumentValueLabel } from '../../contracts/tool-arguments.ts';
 import {
   approvalKindLabels,
   failureText,
@@ -74,7 +74,7 @@ export function ApprovalDialog({ task, approval, onResolved, onClose, onToast }:
         {texts.map(({ name, text }) => (
           <figure key={name}>
             <figcaption>{argumentPathLabel(approval.toolName, name)}</figcaption>
-            <pre className="code">{text}</pre>
+            <pre className="code">{text || argumentValueLabel(approval.toolName, name.replace(/^.*\./, ''), text)}</pre>
           </figure>
         ))}
         {Object.keys(rest).length > 0 && <ApprovalArguments toolName={approval.toolName} args={rest} />}

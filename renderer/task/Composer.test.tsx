@@ -9,6 +9,7 @@ import { Composer, type ComposerProps } from './Composer.tsx';
 import { mergeFollowUpOrder } from './composer/follow-up-order.ts';
 import { createFollowUp } from './composer/optimistic-task.ts';
 import { smartnessChoice } from './composer/preferences.ts';
+import { readTrigger } from './composer/suggestions.ts';
 
 beforeEach(() => {
   Element.prototype.scrollIntoView = () => {};
@@ -233,6 +234,15 @@ test('a new order of the queue keeps steering in its place and covers messages t
   }));
   const task = { ...createTaskRecord(), ...running, pendingMessages };
   expect(mergeFollowUpOrder(task, ['b', 'gone', 'a'])).toEqual(['b', 'steering', 'a', 'late']);
+});
+
+test.each([
+  ['看下@墒情', 'mention'],
+  ['（见@', 'mention'],
+  ['发到 li.hua@example.com', undefined],
+  ['施肥 10 kg/亩', undefined],
+])('"%s" calls up %s', (prompt, kind) => {
+  expect(readTrigger(prompt)?.kind).toBe(kind);
 });
 
 test.each([

@@ -9,6 +9,23 @@ test.each([
     { edits: [{ path: 'a' }, { path: 'b' }] },
   ],
   [
+    {
+      edits: [
+        { oldText: '2026-06-15,西洼,10,20.3\n', newText: '' },
+        { oldText: 'a', newText: 'b', occurrence: 2 },
+      ],
+    },
+    [
+      ['edits[0].oldText', '2026-06-15,西洼,10,20.3\n'],
+      ['edits[0].newText', ''],
+      ['edits[1].oldText', 'a'],
+      ['edits[1].newText', 'b'],
+      ['edits[1].occurrence', '2'],
+    ],
+    {},
+  ],
+  [{ edits: [{ oldText: 'a', newText: '' }] }, [], { edits: [{ oldText: 'a', newText: '' }] }],
+  [
     { lines: ['一\n二', { n: 3 }], n: 1 },
     [
       ['lines[0]', '一\n二'],

@@ -14,6 +14,19 @@ function hasLines(value: unknown): value is string {
   return typeof value === 'string' && LINE_BREAK.test(value);
 }
 
+function isEdit(value: unknown): value is JsonObject {
+  return isRecord(value) && 'oldText' in value && 'newText' in value;
+}
+
+/** An edit's old and new text stay together, since only the two of them tell what changes. */
+function listParts(list: readonly unknown[], name: string): [name: string, part: unknown][] {
+  return list.flatMap((item, index) => {
+    const itemName = `${name}[${index}]`;
+    if (!isEdit(item)) return [[itemName, item]];
+    return Object.entries(item).map(([key, part]): [string, unknown] => [`${itemName}.${key}`, part]);
+  });
+}
+
 /** Takes every text with line breaks out of the arguments. Each part of them is in exactly one of the two. */
 export function splitApprovalArguments(args: JsonObject): { texts: ApprovalText[]; rest: JsonObject } {
   const texts: ApprovalText[] = [];
@@ -25,11 +38,10 @@ export function splitApprovalArguments(args: JsonObject): { texts: ApprovalText[
     Object.fromEntries(
       Object.entries(record).flatMap(([key, value]) => {
         const name = path + key;
-        if (hasLines(value)) take(name, value);
+        const parts: [string, unknown][] = Array.isArray(value) ? listParts(value, name) : [[name, value]];
         // A list would close up over what was taken out, so it comes out whole.
-        else if (Array.isArray(value) && value.some(hasLines))
-          value.forEach((item, index) => take(`${name}[${index}]`, item));
-        else return [[key, remainder(value, name)]];
+        if (!parts.some(([, part]) => hasLines(part))) return [[key, remainder(value, name)]];
+        for (const [partName, part] of parts) take(partName, part);
         return [];
       }),
     );

@@ -63,7 +63,7 @@ export function runRequests(shell: Shell) {
 
     updateFollowUp: (_, { taskId, messageId, prompt }) => store.updateFollowUp(taskId, messageId, asText(prompt)),
     deleteFollowUp: (_, { taskId, messageId }) => store.deleteFollowUp(taskId, messageId),
-    startNextFollowUp: (_, taskId) => startNextFollowUp(shell, taskId),
+    startNextFollowUp: (_, taskId, messageId) => startNextFollowUp(shell, taskId, messageId),
     queueFollowUp(_, input) {
       demand(input?.taskId, '缺少任务标识。');
       return queueFollowUp(shell, input, input.manualOnly === true);

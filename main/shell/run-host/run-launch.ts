@@ -6,6 +6,7 @@ import { type FollowUpMessage, isTaskBusy, type Task } from '../../../contracts/
 import { inspectTaskContext, queueAgentTurn } from '../../agent/agent.ts';
 import { requireProjectFolder } from '../../base/project-folder.ts';
 import { compactContext } from '../context-compaction.ts';
+import { demand } from '../demand.ts';
 import { ensureTaskEnvironmentReady } from '../environments/environment-guards.ts';
 import type { Shell } from '../shell.ts';
 import { requireTask, taskWorkspace } from '../task-lookup.ts';
@@ -59,29 +60,40 @@ async function noteStartError({ store, windows }: Shell, taskId: string, message
   windows.broadcast('agentEvent', { type: 'snapshot', runId: messageId, taskId, task });
 }
 
-/** Starts the first follow-up, whether or not the task's queue is paused. */
-export async function startNextFollowUp(shell: Shell, taskId: string): Promise<Task> {
+/** The chosen follow-up, else the first. */
+function dueFollowUp({ pendingMessages = [] }: Task, chosenId?: string): FollowUpMessage | undefined {
+  return chosenId ? pendingMessages.find(({ id }) => id === chosenId) : pendingMessages[0];
+}
+
+/** Starts a follow-up, whether or not the task's queue is paused. */
+export async function startNextFollowUp(shell: Shell, taskId: string, chosenId?: string): Promise<Task> {
   const { store, runs } = shell;
   const task = requireTask(store, taskId);
   if (isTaskBusy(task)) throw new Error('当前轮次仍在执行，后续消息会在结束后自动发送。');
-  const next = task.pendingMessages?.[0];
+  const next = dueFollowUp(task, chosenId);
+  demand(next || !chosenId, '待发送消息不存在。');
   if (!next || runs.isClosed) return task;
   let started: Task | undefined;
   try {
-    started = await startFollowUp(shell, taskId, next);
+    started = await startFollowUp(shell, taskId, next, chosenId);
   } catch (error) {
     await noteStartError(shell, taskId, next.id, error);
     throw error;
   }
-  return started ?? startNextFollowUp(shell, taskId);
+  return started ?? startNextFollowUp(shell, taskId, chosenId);
 }
 
-/** Nothing when another message has come first during the checks. */
-async function startFollowUp(shell: Shell, taskId: string, next: FollowUpMessage): Promise<Task | undefined> {
+/** Nothing when another message has become due during the checks. */
+async function startFollowUp(
+  shell: Shell,
+  taskId: string,
+  next: FollowUpMessage,
+  chosenId?: string,
+): Promise<Task | undefined> {
   const { store, runs, attachments: intake } = shell;
   await ensureTaskFolderReady(shell, taskId);
   const attachments = await intake.currentAttachments(taskId, next.attachments);
-  const current = requireTask(store, taskId).pendingMessages?.[0];
+  const current = dueFollowUp(requireTask(store, taskId), chosenId);
   if (current?.id !== next.id) return undefined;
   const started = await queueAgentTurn(store, taskId, current.prompt, attachments, false, { followUpId: current.id });
   runs.announce(started.runId, started.task);

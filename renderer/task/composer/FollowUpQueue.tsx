@@ -119,7 +119,7 @@ function RowText({ scope, message: { prompt, attachments, startError } }: RowPro
           {prompt}
         </b>
         <small className="clip" title={startError}>
-          {startError || names || (scope.running ? whileRunning : '任务已停止，可继续发送')}
+          {startError || names || (scope.running ? whileRunning : '等待点击“继续发送”')}
         </small>
       </p>
     </>
@@ -152,7 +152,7 @@ function RowActions({ scope, message, actions, onEdit }: RowProps & { actions: F
         title={running ? '发送到当前运行，不停止当前任务' : '立即继续发送这条调整方向'}
         aria-label={directionLabel}
         disabled={isBusy}
-        onClick={() => (running ? actions.steerFollowUp(message.id) : actions.startNext())}
+        onClick={() => (running ? actions.steerFollowUp(message.id) : actions.start(message.id))}
       >
         <ArrowBendDownRightIcon />
         {directionLabel}

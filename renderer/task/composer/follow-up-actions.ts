@@ -29,7 +29,8 @@ export function followUpActions({ task, requests, send, isBusy, onTask, onToast 
         '调整方向失败',
       ),
 
-    startNext: () => applyFollowUpAction(() => requests.startNextFollowUp(taskId), '已继续发送调整方向'),
+    start: (messageId: string) =>
+      applyFollowUpAction(() => requests.startNextFollowUp(taskId, messageId), '已继续发送调整方向'),
 
     remove: (messageId: string) =>
       applyFollowUpAction(() => requests.deleteFollowUp({ taskId, messageId }), '待发送消息已撤回'),

@@ -8,7 +8,12 @@ import { slashCommands, type SlashCommand } from './slash-commands.ts';
 const MAX_SLASH_SKILLS = 12;
 const MAX_SKILLS = 8;
 
-const triggerPatterns = { slash: /^\/(\S*)$/, skill: /^\$(\S*)$/, mention: /(?<=^|\s)@([^\s@]*)$/ };
+const triggerPatterns = {
+  slash: /^\/(\S*)$/,
+  skill: /^\$(\S*)$/,
+  // Chinese needs no space before it; after Latin letters or digits it belongs to an e-mail address.
+  mention: /(?<![\w.%+-])@([^\s@]*)$/,
+};
 
 export type TriggerKind = keyof typeof triggerPatterns;
 

@@ -1,16 +1,19 @@
-import { CaretRightIcon } from '@phosphor-icons/react';
+import { CaretRightIcon, StopIcon } from '@phosphor-icons/react';
 import { memo, type ReactNode } from 'react';
 import type { ActivityStatus, TaskActivity } from '../../../contracts/task.ts';
 import { activityStatusIcon, formatClockTime, isSameList } from '../../kit/kit.ts';
-import { humanizeActivityDetail, humanizeActivityLabel } from './activity-wording.ts';
+import { humanizeActivityDetail, humanizeActivityLabel, wasStopped } from './activity-wording.ts';
 import { collapseActivities } from './collapse-activities.ts';
 import { ResearchTrace } from './ResearchTrace.tsx';
 
-const statusWords: Record<ActivityStatus, string> = {
+type ShownStatus = ActivityStatus | 'stopped';
+
+const statusWords: Record<ShownStatus, string> = {
   running: '进行中',
   failed: '失败',
   waiting: '等待中',
   completed: '已完成',
+  stopped: '已停止',
 };
 
 interface ActivityTimelineProps {
@@ -22,10 +25,9 @@ interface ActivityTimelineProps {
 
 export const ActivityTimeline = memo(
   ({ activities, collapseWhenComplete = false, isHeld = false }: ActivityTimelineProps) => {
-    const shown = collapseActivities(activities);
-    const rows = isHeld ? shown.map(holdRow) : shown;
+    const rows = collapseActivities(activities);
     if (rows.length === 0) return null;
-    const unsettled = rows.filter(({ status }) => status === 'failed' || status === 'waiting').length;
+    const unsettled = rows.filter((row) => ['failed', 'waiting'].includes(shownStatus(row, isHeld))).length;
     // Once there is an answer, the run has found another way.
     const note = unsettled > 0 ? ` · ${unsettled} 项${collapseWhenComplete ? '未成功' : '需处理'}` : '';
     return (
@@ -37,8 +39,8 @@ export const ActivityTimeline = memo(
         <ol>
           {/* A merged row takes the id of its latest member but keeps its place. */}
           {rows.map((row, index) => (
-            <ActivityRow key={index} activity={row}>
-              {row.research && <ResearchTrace progress={row.research} isLive={row.status === 'running'} />}
+            <ActivityRow key={index} activity={row} isHeld={isHeld}>
+              {row.research && <ResearchTrace progress={row.research} isLive={!isHeld && row.status === 'running'} />}
             </ActivityRow>
           ))}
         </ol>
@@ -51,28 +53,27 @@ export const ActivityTimeline = memo(
     isSameList(before.activities, after.activities),
 );
 
-/** The running step of a run that waits for the user. */
-export function holdRow(row: TaskActivity): TaskActivity {
-  return row.status === 'running' ? { ...row, status: 'waiting' } : row;
+function shownStatus(row: TaskActivity, isHeld: boolean): ShownStatus {
+  if (isHeld && row.status === 'running') return 'waiting';
+  return wasStopped(row) ? 'stopped' : row.status;
 }
 
-export function ActivityRow({ activity, children }: { activity: TaskActivity; children?: ReactNode }) {
+interface ActivityRowProps {
+  activity: TaskActivity;
+  isHeld: boolean;
+  children?: ReactNode;
+}
+
+export function ActivityRow({ activity, isHeld, children }: ActivityRowProps) {
+  const status = shownStatus(activity, isHeld);
   return (
-    <li className="marked" data-status={activity.status}>
-      {activityStatusIcon(activity.status)}
-      <span className="sr-only">{statusWords[activity.status]}</span>
-      <ActivityCopy activity={activity} />
+    <li className="marked" data-status={status}>
+      {status === 'stopped' ? <StopIcon /> : activityStatusIcon(status)}
+      <span className="sr-only">{statusWords[status]}</span>
+      <b>{humanizeActivityLabel(activity.label, isHeld ? undefined : activity.status)}</b>
+      <span>{humanizeActivityDetail(activity.detail)}</span>
       <time dateTime={activity.createdAt}>{formatClockTime(activity.createdAt)}</time>
       {children}
     </li>
-  );
-}
-
-function ActivityCopy({ activity }: { activity: TaskActivity }) {
-  return (
-    <>
-      <b>{humanizeActivityLabel(activity.label)}</b>
-      <span>{humanizeActivityDetail(activity.detail)}</span>
-    </>
   );
 }

@@ -11,7 +11,7 @@ import {
 import { type ReactElement, useState } from 'react';
 import { isRetryableStatus, type Task, type TaskActivity, type TaskStatus } from '../../../contracts/task.ts';
 import { IconButton, isRunning, LazyAssistantMarkdown, Spinner, taskStatusLabel } from '../../kit/kit.ts';
-import { ActivityRow, holdRow } from './ActivityTimeline.tsx';
+import { ActivityRow } from './ActivityTimeline.tsx';
 import { ApprovalButton } from './ApprovalButton.tsx';
 import { RunMetrics } from './RunMetrics.tsx';
 
@@ -98,8 +98,8 @@ function SubTaskDetails({ task, step }: { task: Task; step: TaskActivity | undef
         <>
           <h4>执行轨迹</h4>
           <ol className="timeline">
-            {(task.status === 'waiting_approval' ? task.activities.map(holdRow) : task.activities).map((activity) => (
-              <ActivityRow key={activity.id} activity={activity} />
+            {task.activities.map((activity) => (
+              <ActivityRow key={activity.id} activity={activity} isHeld={task.status === 'waiting_approval'} />
             ))}
           </ol>
         </>

@@ -1,6 +1,7 @@
 // The engine words its rows for the model and for audits; these tables word them for the user.
 
 import { REFUSAL_MARKS } from '../../../contracts/refusals.ts';
+import type { ActivityStatus, TaskActivity } from '../../../contracts/task.ts';
 
 const activityLabelRewrites = new Map([
   ['完成专业研究答复', '理解任务与研究边界'],
@@ -20,6 +21,15 @@ const activityLabelRewrites = new Map([
   ['执行检索就绪审计', '先检索，再回答'],
   ['修复模型动作协议', '请模型重新给出操作'],
   ['调整模型原生能力参数', '调整模型设置'],
+]);
+
+/** Calls that begin with the user's approval keep that label until they have ended. */
+const approvedCalls = new Map([
+  ['等待批准终端命令', { name: '终端命令', running: '正在运行终端命令' }],
+  ['等待批准统计分析', { name: '统计分析', running: '正在运行统计分析' }],
+  ['等待批准自动化计划', { name: '自动化计划', running: '正在保存自动化计划' }],
+  ['等待批准自动化操作', { name: '自动化操作', running: '正在执行自动化操作' }],
+  ['等待批准删除自动化', { name: '删除自动化', running: '正在删除自动化' }],
 ]);
 
 /** These calls were stopped before they did anything, and the model has been told how to go on. */
@@ -69,8 +79,17 @@ const detailReplacements: [RegExp, string][] = [
   [/^复杂度\s*\d+\/10；/, '任务特征：'],
 ];
 
-export function humanizeActivityLabel(label: string): string {
-  return activityLabelRewrites.get(label) ?? label;
+/** The status is left out while the run waits for its user. */
+export function humanizeActivityLabel(label: string, status?: ActivityStatus): string {
+  const call = status && approvedCalls.get(label);
+  if (!call) return activityLabelRewrites.get(label) ?? label;
+  if (status === 'running') return call.running;
+  return call.name + (status === 'failed' ? '未完成' : '已停止');
+}
+
+/** The user has stopped the run in this step. */
+export function wasStopped({ status, detail }: TaskActivity): boolean {
+  return status === 'waiting' && detail === '工具执行已随任务停止。';
 }
 
 export function humanizeActivityDetail(detail: string | undefined): string | undefined {

@@ -12,10 +12,11 @@ export function turnLabel({ user }: ConversationTurn): string {
   );
 }
 
-export function turnDetail({ assistants, activities }: ConversationTurn): string {
+export function turnDetail({ assistants, activities, awaits }: ConversationTurn): string {
   const answer = assistants.findLast(({ content }) => content.trim())?.content ?? '';
   const steps = activities.map(
-    ({ label, detail }) => `${humanizeActivityLabel(label)} ${humanizeActivityDetail(detail) ?? ''}`,
+    ({ label, status, detail }) =>
+      `${humanizeActivityLabel(label, awaits ? undefined : status)} ${humanizeActivityDetail(detail) ?? ''}`,
   );
   return plainExcerpt(answer, MAX_DETAIL_LENGTH) || plainExcerpt(steps.join('；'), MAX_DETAIL_LENGTH);
 }

@@ -3,7 +3,7 @@ import { refusals } from '../../../contracts/refusals.ts';
 import type { ActivitySearchProgress } from '../../../contracts/retrieval.ts';
 import type { Task, TaskActivity, TaskMessage } from '../../../contracts/task.ts';
 import { createTaskRecord } from '../../kit/kit.ts';
-import { humanizeActivityDetail } from './activity-wording.ts';
+import { humanizeActivityDetail, humanizeActivityLabel } from './activity-wording.ts';
 import { artifactPriority } from './artifact-priority.ts';
 import { collapseActivities } from './collapse-activities.ts';
 import { collectMatches } from './find-matches.ts';
@@ -150,6 +150,15 @@ test.each([
   ],
   ['未完成：{"ok":false,"tool":"x","error":"{\\"failure\\":\\"内存不足\\",\\"stdo', '未完成：内存不足'],
 ])('the detail %s reads %s', (detail, shown) => expect(humanizeActivityDetail(detail)).toBe(shown));
+
+test.each([
+  [undefined, '等待批准终端命令'],
+  ['running', '正在运行终端命令'],
+  ['waiting', '终端命令已停止'],
+  ['failed', '终端命令未完成'],
+] as const)('a command that is %s reads %s', (status, shown) =>
+  expect(humanizeActivityLabel('等待批准终端命令', status)).toBe(shown),
+);
 
 test.each<[string, TaskActivity[], unknown]>([
   ['请总结这份标准', [], undefined],
