@@ -9,7 +9,7 @@ import { demandExisting, pathKey, resolveWorkspaceTarget, withForwardSlashes } f
 import { shownText } from '../../activity-card.ts';
 import { stringArgument } from '../../arguments.ts';
 import { defineTool, type ToolContext } from '../../define-tool.ts';
-import { rememberRead } from '../../known-versions.ts';
+import { rememberRead } from '../../remembered-reads.ts';
 import { flag, integer, list, objectSchema, text } from '../../schema.ts';
 
 interface DocumentTarget {

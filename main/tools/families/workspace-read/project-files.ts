@@ -10,7 +10,7 @@ import {
 import { shownText } from '../../activity-card.ts';
 import { integerArgument, stringArgument, truncated } from '../../arguments.ts';
 import { defineTool } from '../../define-tool.ts';
-import { rememberRead } from '../../known-versions.ts';
+import { rememberRead } from '../../remembered-reads.ts';
 import { integer, objectSchema, text } from '../../schema.ts';
 
 const MAX_LISTED_ENTRIES = 300;
