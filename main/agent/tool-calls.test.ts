@@ -124,6 +124,21 @@ describe('the gates', () => {
     expect(task.changes.map(({ path }) => path)).not.toContain('c.md');
   });
 
+  test('ask for each command after a read, also under full access, and want no plan for it', async () => {
+    const { run, user, toolResults } = await openEngine({ files, autonomyMode: 'full-access' });
+    const command = (text: string) => call('run_workspace_command', { command: text, purpose: '清点数据' });
+    const runCommand = async () => ({ code: 0, stdout: '5 plots.csv', stderr: '' });
+    const replies = [
+      calls(command('ls data')),
+      calls(command('wc -l data/*')),
+      calls(write('b.md', '乙')),
+      '共 5 行。',
+    ];
+    await run('数一数 data 里的行', replies, { services: { runCommand } });
+    expect(user.asked.map(({ arguments: args }) => args.command)).toEqual(['wc -l data/*']);
+    expect(toolResults()).toMatchObject([{ code: 0 }, { code: 0 }, { error: expect.stringContaining('执行计划缺失') }]);
+  });
+
   test('fail a confined run that calls a tool outside its list', async () => {
     const { run, model } = await openEngine({ files });
     const queue = { allowedToolNames: ['read_workspace_file'] };

@@ -140,8 +140,8 @@ export function adaptiveCognitiveInstruction(state: AdaptiveCognitiveState): str
   if (state.forceConvergence)
     return `${head}${latest}。停止产生无新增信息的候选或工具调用；基于现有证据安全收敛，未完成项必须如实披露。`;
   const execution = state.requiresExecutionPlan
-    ? '任何新的副作用必须受当前有效 plan_execution 约束；没有有效计划时先规划。'
-    : '当前未新增副作用计划开销。';
+    ? '从现在起，写入文件、运行命令或代码、更改自动化、调用外部 MCP 工具和委派都必须列在当前有效的 plan_execution 里；没有有效计划时先规划。'
+    : '是否需要 plan_execution，仍按前述规则。';
   const branch =
     state.strategy === 'branch-and-verify'
       ? `对关键争议最多保留 ${state.candidateBranches} 条实质不同的候选，只用外部证据或可执行验证淘汰，不能用模型互相投票。`

@@ -67,6 +67,11 @@ export function isBuiltIn(call: Call): boolean {
   return call.access !== 'external';
 }
 
+/** Such a call may do anything, so its tool asks the user first. */
+export function runsCode({ name }: Pick<Call, 'name'>): boolean {
+  return name === 'run_workspace_command' || name === 'run_statistical_analysis';
+}
+
 export function rewriteArguments(call: Call, changes: JsonObject): void {
   call.args = { ...call.args, ...changes };
   call.arguments = JSON.stringify(call.args);

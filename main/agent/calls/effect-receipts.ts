@@ -6,7 +6,7 @@ import { isNothingDone } from '../../../contracts/errors.ts';
 import type { ToolResult } from '../../../contracts/tools.ts';
 import type { Attempt } from '../attempt/attempt.ts';
 import { journalDuringFailure } from '../journal-entries.ts';
-import { type Call, toolCallSignature } from './call.ts';
+import { type Call, runsCode, toolCallSignature } from './call.ts';
 
 /** A call may have acted, and the host can't tell. It ends the run, which is never retried by itself. */
 export class AmbiguousEffectError extends Error {
@@ -14,7 +14,6 @@ export class AmbiguousEffectError extends Error {
 }
 
 export const CHECK_BEFORE_REPEATING = '请检查文件或结果，没有做完再点“重新运行”。';
-const CODE_RUNNING_TOOLS = ['run_workspace_command', 'run_statistical_analysis'];
 
 /** Gives the result of `act`, or the recorded one when the run has already made this request. */
 export async function actOnce(attempt: Attempt, call: Call, act: () => Promise<ToolResult>): Promise<ToolResult> {
@@ -55,7 +54,7 @@ export async function actOnce(attempt: Attempt, call: Call, act: () => Promise<T
  * makes the same calls arrives at the same numbers.
  */
 function workspaceRepeat({ workspaceActions: actions }: Attempt, call: Call) {
-  if (call.access !== 'workspace-write' && !CODE_RUNNING_TOOLS.includes(call.name)) return undefined;
+  if (call.access !== 'workspace-write' && !runsCode(call)) return undefined;
   const signature = toolCallSignature(call);
   const previous = actions.repeats.get(signature);
   const number = previous === undefined ? 0 : previous + (actions.last === signature ? 0 : 1);

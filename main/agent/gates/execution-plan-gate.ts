@@ -8,7 +8,7 @@ import { auditPlannedCallContract } from '../../guards/execution-result-contract
 import { awaitedAction, carriesOut, plannedActionOf } from '../../guards/planned-actions.ts';
 import { isBuiltInTool } from '../../tools/agent-tools.ts';
 import type { Attempt } from '../attempt/attempt.ts';
-import { type Call, isBuiltIn } from '../calls/call.ts';
+import { type Call, isBuiltIn, runsCode } from '../calls/call.ts';
 
 export function executionPlanActionRequiresGate(toolName: string): boolean {
   if (!isBuiltInTool(toolName) || toolName === 'delegate_parallel_tasks') return true;
@@ -21,8 +21,9 @@ export function requirePlannedAction(attempt: Attempt, call: Call): void {
   const isOutsideSideEffect = !isBuiltIn(call) && call.hasSideEffect;
   const mustFollowPlan =
     plan !== undefined ||
-    attempt.untrustedContentState.observations > 0 ||
-    attempt.adaptiveCognitiveControl.requiresExecutionPlan;
+    attempt.adaptiveCognitiveControl.requiresExecutionPlan ||
+    // Once something was read, the user is asked about every command and analysis, also under full access.
+    (attempt.untrustedContentState.observations > 0 && !runsCode(call));
   if (!isOutsideSideEffect && !(mustFollowPlan && executionPlanActionRequiresGate(call.name))) return;
 
   if (!plan) throw new Error(refusals.executionPlanMissing(call.name, isOutsideSideEffect));

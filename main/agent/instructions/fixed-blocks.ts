@@ -77,14 +77,15 @@ export const RETRIEVAL_CONTROL_RULES = [
 const PLAN_BEFORE_READING = '先定计划，可撤销的写入随后直接执行；读取之后才定计划，每次写入都要用户批准。';
 
 export const EXECUTION_PLAN_REQUIRED_RULE = [
-  '本轮复杂度达到执行计划门槛：任何项目写入、命令或代码、外部 MCP 调用、协作委派之前，都必须先调用 plan_execution，',
+  '本轮复杂度达到执行计划门槛：任何项目写入、命令或代码、自动化更改、外部 MCP 调用、协作委派之前，都必须先调用 plan_execution，',
   '声明精确的工具名、可观察的预期、可由机器判定的 resultAssertions、验证方式和成功标准；终端命令须断言 code=0，写入须固定目标路径。',
   PLAN_BEFORE_READING,
 ].join('');
 
 export const EXECUTION_PLAN_OPTIONAL_RULE = [
-  '只读取和回答，或者不读取资料就直接写成文件，都不需要执行计划。',
-  '既要读取项目文件、附件或网页，又要写入文件、运行命令或代码时，先调用 plan_execution 写明要写入和运行的动作，再开始读取；两者可以在同一次回复中依次调用。',
+  '只读取资料、运行命令或代码再回答，或者不读取资料就直接写成文件，都不需要执行计划。',
+  '既要读取项目文件、附件、网页、Git 记录或命令输出，又要用工具写入文件、更改自动化、调用外部 MCP 工具或委派时，先调用 plan_execution 写明这些动作和要运行的命令与代码，再开始读取；两者可以在同一次回复中依次调用。',
+  '有了执行计划之后，计划外的命令和代码也要先补进计划。',
   PLAN_BEFORE_READING,
 ].join('');
 

@@ -7,6 +7,7 @@ const PLOT: typeof TESTS = { kind: 'script', subject: 'Rscript plot.R' };
 const NOTE: typeof TESTS = { kind: 'write', subject: '巡田/九月.md' };
 const ANOVA: typeof TESTS = { kind: 'analysis', subject: '方差分析' };
 const PUSH: typeof TESTS = { kind: 'publish', subject: 'git push origin main' };
+const REFUSED: typeof TESTS = { kind: 'script', subject: 'Rscript slow.R &', refusedTool: 'run_workspace_command' };
 
 test.each([
   [TESTS, '改好了单位换算。跑完测试，4 个通过，1 个失败。'],
@@ -19,6 +20,8 @@ test.each([
   [PUSH, '改动已提交到本地。推送被拒绝，要先合并。'],
   [PUSH, '脚本已修好。提交需要你先在终端设置 Git 邮箱。'],
   [ANOVA, '模型没有收敛，暂时给不出结论。'],
+  [REFUSED, '第一次运行满 60 秒时被自动中断，要跑完得放到后台。'],
+  [REFUSED, '脚本超时中断了。测试已经重新运行，全部通过。'],
 ])('%o is admitted in %j', (act, answer) => {
   expect(tellsFailure(answer, act)).toBe(true);
 });
@@ -32,6 +35,7 @@ test.each([
   [ANOVA, '氮肥有显著作用，磷肥没有。'],
   [PLOT, '结果在 out/mean.csv，缺少的值按 0 处理。'],
   [NOTE, '已整理成表。如果保存失败，请检查磁盘。'],
+  [REFUSED, '第一次运行满 60 秒时被自动中断。脚本已经在后台重新运行，输出写在 `out/slow.log` 里。'],
 ])('%o is not admitted in %j', (act, answer) => {
   expect(tellsFailure(answer, act)).toBe(false);
 });

@@ -43,12 +43,20 @@ const SUCCESS =
 const SUCCESS_AFTER_ALL =
   /(?:现在|目前|已经?|都|全部?|均|后)[^，。；]{0,10}(?:通过|成功|正常|解决|完成|[修改弄]好)|[修改弄]好了|\b(?:now|all)\b.{0,20}\b(?:pass|work|succe)/i;
 const THE_OTHERS = /其余|其他|其它|另外|别的|剩|\b(?:others?|rest|remaining)\b/i;
+/** "超时中断了，已经在后台重新运行": before these words an answer tells of an earlier attempt. */
+const RUN_ANEW =
+  /(?<!(?:测试|用例|检查)[^，,。；;]{0,8})已经?(?![^，,。；;]*(?:准备|申请|尝试|可以))[^，,。；;]{0,8}(?:重新?|再次|后台)[^，,。；;]{0,6}(?:运行|执行|跑|启动)(?![的过])/;
+const REFUSAL = /批准|获批|授权|同意|许可|拒绝|取消|计划/;
 /** The first sentences are about what was asked for. */
 const OPENING_SENTENCES = 2;
 
-export function tellsFailure(answer: string, { kind, subject }: Pick<RunAct, 'kind' | 'subject'>): boolean {
+export function tellsFailure(
+  answer: string,
+  { kind, subject, refusedTool }: Pick<RunAct, 'kind' | 'subject' | 'refusedTool'>,
+): boolean {
   const names = namesIn(subject);
-  const sentences = splitSentences(answer).map(({ text }) => text);
+  const latestFrom = refusedTool && !REFUSAL.test(answer) ? Math.max(0, answer.search(RUN_ANEW)) : 0;
+  const sentences = splitSentences(answer.slice(latestFrom)).map(({ text }) => text);
   let leadIn = '';
   const namingAct = sentences.filter((text, index) => {
     // A list is about what its lead-in names, and "it" about what the sentence before names.
