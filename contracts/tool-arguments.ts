@@ -235,6 +235,7 @@ const argumentLabels: Partial<Record<string, string>> = {
   required: '必须生成',
   timeoutSeconds: '最长运行（秒）',
   command: '命令',
+  workingFolder: '工作目录',
 
   // Searches
   query: '检索式',

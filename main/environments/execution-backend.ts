@@ -7,10 +7,10 @@ import {
   type ExecutionBackendConfig,
   executionBackendConfig,
 } from './commands/backend-config.ts';
-import { CommandCutShortError } from './commands/command-output.ts';
+import { CommandCutShortError, omissionLine } from './commands/command-output.ts';
 import { isDockerReady, runInSandbox, type SandboxRequest } from './commands/docker-sandbox.ts';
 
-export { CommandCutShortError, executionBackendConfig };
+export { CommandCutShortError, executionBackendConfig, omissionLine };
 
 type Confinement = Required<Pick<CommandResult, 'backend' | 'isolation'>>;
 

@@ -11,10 +11,15 @@ const PATIENCE = { timeout: 20_000 };
 /** Like R: it outlives Ctrl-C, and ends at the line "quit". */
 const STUBBORN = `sh -c 'trap "" INT TERM; echo 程序$$就绪; while read line; [ "$line" != quit ]; do echo "收到$line"; done'`;
 
-function openTerminal(SHELL = '/bin/bash', root = temporaryFolder(), workspace = temporaryFolder({ '子 目录/a': '' })) {
+function openTerminal(
+  SHELL = '/bin/bash',
+  root = temporaryFolder(),
+  workspace = temporaryFolder({ '子 目录/a': '' }),
+  more: NodeJS.ProcessEnv = {},
+) {
   const greeting = 'echo 欢迎; PS1="提示符> "';
   const HOME = temporaryFolder({ '.bash_profile': greeting, '.zshrc': greeting });
-  const env = { SHELL, HOME, PATH: process.env.PATH, LANG: 'C.UTF-8', npm_config_prefix: '/npm' };
+  const env = { SHELL, HOME, PATH: process.env.PATH, LANG: 'C.UTF-8', npm_config_prefix: '/npm', ...more };
   const events: TerminalEvent[] = [];
   const manager = new TerminalSessionManager(root, (event) => events.push(event), env);
   onTestFinished(() => manager.dispose());
@@ -66,6 +71,17 @@ describe.each(['/bin/bash', '/bin/zsh'])('%s', (shell) => {
       false,
     ]);
     expect(events.map((event) => (event.type === 'data' ? event.data : '')).join('')).toBe(output);
+  });
+
+  testWithShell("starts a run's command in the project folder, and leaves the user in theirs", async () => {
+    const { run, workspace } = openTerminal(shell);
+    const runs = (command: string) => run(command, 60_000, new AbortController().signal);
+    await run("cd '子 目录'; export CROP=小麦");
+    const { stdout, cwd } = await runs('echo "$PWD|$CROP"; cd /');
+    expect([stdout.trim(), cwd]).toEqual([`${workspace}|小麦`, '/']);
+    expect((await run('pwd')).stdout.trim()).toBe(join(workspace, '子 目录'));
+    rmSync(workspace, { recursive: true });
+    expect(await failureOf(runs('touch x'))).toMatchObject({ nothingDone: true });
   });
 
   testWithShell('goes on after a time-out, and after a command that ends the shell', async () => {
@@ -189,14 +205,19 @@ describe.each(['/bin/bash', '/bin/zsh'])('%s', (shell) => {
   });
 });
 
-test('keeps the end of a long transcript and the start of a long result; of a failure also its end', async () => {
+test('keeps the end of a long transcript, and the start and the end of a long result', async () => {
   const { run, inspect } = openTerminal();
-  const flood = `echo 开头; head -c 2200000 /dev/zero | tr '\\0' x; echo 结尾`;
-  const [succeeded, failed] = [await run(flood), await run(`${flood}; false`)];
-  expect([succeeded.stdout.length, failed.stdout.length]).toEqual([1_048_576, 1_048_576]);
-  expect([succeeded, failed].map(({ stdout }) => stdout.replace(/[x\s]+/g, '…'))).toEqual(['开头…', '开头…结尾…']);
+  const { stdout } = await run(`echo 开头; head -c 2200000 /dev/zero | tr '\\0' x; echo 结尾`);
+  const [, omitted] = /^开头\s+x+……\n（中间省略 (\d+) 个字符）\n……x+结尾\s+$/.exec(stdout) ?? [];
+  expect(stdout.replace(/……[^x]+……/, '').length + Number(omitted)).toBe('开头\r\n结尾\r\n\r\n'.length + 2_200_000);
   const { output, truncated } = await inspect();
   expect([output.length, truncated, output.slice(-50).includes('结尾')]).toEqual([2_097_152, true, true]);
+});
+
+test('git tells Chinese file names as they are, and keeps what the user has set', async () => {
+  const settings = { GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'init.defaultBranch', GIT_CONFIG_VALUE_0: 'field' };
+  const { run } = openTerminal(undefined, undefined, temporaryFolder({ '产量.csv': '' }), settings);
+  expect((await run('git init -q; git status --short --branch')).stdout).toMatch(/yet on field\s+\?\? 产量\.csv/);
 });
 
 test('comes back after a quit as a transcript, and goes on in its folder', async () => {

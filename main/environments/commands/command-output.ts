@@ -1,22 +1,30 @@
 import type { CommandResult } from '../../../contracts/terminal.ts';
 
-export const MAX_COMMAND_OUTPUT_CHARS = 1_048_576;
-const KEPT_END_CHARS = 4_000;
+/** Leaves room for the end and the line before it, so that all of it has at most 2^20 characters. */
+const MAX_START_CHARS = 1_044_500;
+const MAX_END_CHARS = 4_000;
 
-/** One stream of a command's output. Past the limit, the rest is dropped but for its very end. */
+/** Stands where the middle of an output was left out. The dots show that the lines around it are cut. */
+export function omissionLine(chars: number): string {
+  return `……\n（中间省略 ${chars} 个字符）\n……`;
+}
+
+/** One stream of a command's output. Of a very long one only the start and the end, where results and errors stand. */
 export class CommandOutput {
   private start = '';
   private end = '';
+  private omittedChars = 0;
 
   add(text: string): void {
-    const room = MAX_COMMAND_OUTPUT_CHARS - this.start.length;
+    const room = MAX_START_CHARS - this.start.length;
     this.start += text.slice(0, room);
-    if (text.length > room) this.end = (this.end + text.slice(room)).slice(-KEPT_END_CHARS);
+    const end = this.end + text.slice(room);
+    this.end = end.slice(-MAX_END_CHARS);
+    this.omittedChars += end.length - this.end.length;
   }
 
-  /** A failed command says why at the end, so its real end takes the last of the room. */
-  text(code: number | null): string {
-    return code === 0 ? this.start : this.start.slice(0, MAX_COMMAND_OUTPUT_CHARS - this.end.length) + this.end;
+  text(): string {
+    return this.start + (this.omittedChars > 0 ? omissionLine(this.omittedChars) : '') + this.end;
   }
 }
 

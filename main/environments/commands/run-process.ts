@@ -20,8 +20,8 @@ export async function runProcess(
   const decoders = { stdout: new StringDecoder(), stderr: new StringDecoder() };
   const resultWith = (code: number | null) => ({
     code,
-    stdout: outputs.stdout.text(code),
-    stderr: outputs.stderr.text(code),
+    stdout: outputs.stdout.text(),
+    stderr: outputs.stderr.text(),
   });
   const failure = () => new CommandCutShortError(timeoutMessage(Math.round(timeoutMs / 1000)), resultWith(null));
   const code = await runChild({

@@ -21,7 +21,10 @@ const END_SHELL_AFTER_MS = 8_000;
 export interface CommandRequest {
   command: string;
   timeoutMs: number;
-  /** The run's. Only a command that has one is ever ended by force: the user's own program may hold unsaved work. */
+  /**
+   * The run's; the user's own commands have none. Only a run's command always starts in the project folder, and only it
+   * is ever ended by force: the user's program may hold unsaved work.
+   */
   signal?: AbortSignal;
 }
 
@@ -125,10 +128,9 @@ export class ActiveCommand {
     this.request.signal?.removeEventListener('abort', this.onAbort);
     this.appendCommandData(withoutOwnLines(this.scanner.end()));
 
-    const code = this.interruption ? null : exitCode;
     const result: CommandResult = {
-      code,
-      stdout: this.captured.text(code),
+      code: this.interruption ? null : exitCode,
+      stdout: this.captured.text(),
       stderr: '',
       cwd: marker?.cwd || this.request.cwd,
       durationMs: Math.round(performance.now() - this.startedAt),

@@ -140,7 +140,10 @@ export class TerminalSession {
     const { scriptPath, platform, spec } = this.setting;
     const shell = this.shell ?? (await this.startShell(workspacePath));
     const token = randomUUID().replaceAll('-', '');
-    const { cwd } = record.state;
+    // A run's command neither starts in the folder that the user has gone to, nor takes the user elsewhere.
+    const isFromRun = request.signal !== undefined;
+    if (isFromRun) await requireProjectFolder(workspacePath);
+    const cwd = isFromRun ? workspacePath : record.state.cwd;
     await mkdir(dirname(scriptPath), { recursive: true });
     throwIfAborted(request.signal);
     if (this.shell !== shell || this.isClosed) throw notReadyError();
@@ -150,7 +153,7 @@ export class TerminalSession {
     this.active = new ActiveCommand({ ...request, token, cwd }, shell, {
       onOutput: (text) => record.append(text),
       onWithdraw: () => this.emptyScript(),
-      onEnd: (output, marker) => this.finishCommand(output, marker),
+      onEnd: (output, marker) => this.finishCommand(output, marker, isFromRun ? undefined : marker?.cwd),
     });
     shell.resize(record.state);
     shell.write(spec.sourceActiveScript);
@@ -159,14 +162,14 @@ export class TerminalSession {
     return this.active;
   }
 
-  private finishCommand(output: string, marker?: DoneMarker): void {
+  private finishCommand(output: string, marker?: DoneMarker, folder?: string): void {
     const { record, shell } = this;
     this.active = undefined;
     if (marker) {
       record.append(this.idle.resumeAfter(output, marker.rest));
       shell?.clearScreen();
     }
-    const cwd = marker?.cwd || record.state.cwd;
+    const cwd = folder || record.state.cwd;
     record.announce({ status: shell ? 'ready' : 'exited', activeCommand: undefined, cwd });
   }
 

@@ -62,12 +62,18 @@ test.each([
   expect(result.detail).toBe(`终端退出码：1；${line}`);
 });
 
-test('a command gives the start of its output, a failed one the end', async () => {
+test('a command gives the start and the end of its output, a failed one the end', async () => {
   const { run } = openTools();
   const command = (text: string) => run('run_workspace_command', { command: text, purpose: '试' });
-  const long = await command('seq 1 40000');
-  expect(long).toMatchObject({ failed: false, record: { code: 0, truncated: true, backend: 'local-approved' } });
-  expect(long.record.stdout).toHaveLength(120_000);
+  const long = await command(`seq 1 40000; echo "KeyError: 'pH'"; (exit 1); echo "退出码 $?"`);
+  expect(long).toMatchObject({
+    failed: false,
+    detail: "终端退出码：1；KeyError: 'pH'",
+    record: { code: 0, truncated: true, backend: 'local-approved' },
+  });
+  expect(long.record.stdout).toMatch(
+    /^1\s+2\s[^]*……\n（中间省略 \d+ 个字符）\n……[^]*\s40000\s+KeyError: 'pH'\s+退出码 1\s+$/,
+  );
 
   const failed = await command('seq 1 40000; echo 缺少列; exit 1');
   expect(failed).toMatchObject({
@@ -81,6 +87,16 @@ test('a command gives the start of its output, a failed one the end', async () =
   ]);
   const { record } = await run('read_terminal_session');
   expect([record.status, record.truncated, String(record.output).length]).toEqual(['exited', true, 120_000]);
+});
+
+test('the user sees where a command starts, and the model where else it has ended', async () => {
+  const { run, root } = openTools();
+  const asked: unknown[] = [];
+  const requestApproval: AgentToolServices['requestApproval'] = async (draft) => Boolean(asked.push(draft.arguments));
+  const endOf = async (command: string) =>
+    (await run('run_workspace_command', { command, purpose: '试' }, { requestApproval })).record.cwd;
+  expect([await endOf('true'), await endOf('cd /')]).toEqual([undefined, '/']);
+  expect(asked[0]).toMatchObject({ command: 'true', workingFolder: root });
 });
 
 test('the git tools read the real repository, within bounds', async () => {

@@ -1,11 +1,12 @@
 // The task's code environment: its terminal and the git changes of its repository.
 
+import { resolve } from 'node:path';
 import { nothingDoneError } from '../../../contracts/errors.ts';
 import { GIT_REVIEW_SCOPES, GIT_SCOPE_LABELS, type GitSelection } from '../../../contracts/git.ts';
 import { type CommandResult, MAX_COMMAND_CHARS } from '../../../contracts/terminal.ts';
 import type { ToolResult } from '../../../contracts/tools.ts';
 import { type JsonObject, oneOf } from '../../../contracts/values.ts';
-import { CommandCutShortError, LOCAL_CONFINEMENT } from '../../environments/execution-backend.ts';
+import { CommandCutShortError, LOCAL_CONFINEMENT, omissionLine } from '../../environments/execution-backend.ts';
 import { shownText } from '../activity-card.ts';
 import { choiceValue, integerArgument, stringArgument, textValue, truncated } from '../arguments.ts';
 import { defineTool, requireService } from '../define-tool.ts';
@@ -18,6 +19,8 @@ const MAX_PURPOSE_CHARS = 500;
 const MAX_KEPT_COMMAND_CHARS = 1_000;
 const TIMEOUT_SECONDS = { minimum: 5, maximum: 120 };
 const DEFAULT_TIMEOUT_SECONDS = 60;
+/** As the description of `run_workspace_command` advises. */
+const ENDS_IN_EXIT_CODE = /\becho\b[^;|&\n]*\$\?["']?\s*$/;
 const NO_COMMAND_SERVICE = '当前运行环境未启用经批准的终端执行服务。';
 
 const readTerminalSession = defineTool({
@@ -53,7 +56,7 @@ const commitSchema = text('commit 范围要审查的提交哈希或有效引用'
 const inspectGitChanges = defineTool({
   name: 'inspect_git_changes',
   description:
-    '只读检查任务所在 Git 仓库的真实变更，支持未暂存、已暂存、分支比较和单次提交四种范围。返回整个仓库（不只是 Quillfen 写入的文件）的文件状态、增删行数与分支同步情况。任何代码审查之前都必须先调用本工具；文件清单本身不是缺陷。',
+    '只读检查任务所在 Git 仓库的真实变更，支持未暂存、已暂存、分支比较和单次提交四种范围。返回整个仓库（不只是 Quillfen 写入的文件）的文件状态、增删行数、分支同步情况，以及最近的提交及其日期。任何代码审查之前都必须先调用本工具；文件清单本身不是缺陷。',
   parameters: objectSchema({
     scope: choice(GIT_REVIEW_SCOPES, '审查范围，默认 unstaged'),
     baseRef: text('branch 范围的基础分支；从它与当前分支的合并基点开始比较'),
@@ -108,27 +111,51 @@ const readGitDiff = defineTool({
   },
 });
 
-function keptStarts({ stdout, stderr }: CommandResult) {
-  const [out, error] = [truncated(stdout, MAX_OUTPUT_CHARS), truncated(stderr, MAX_ERROR_OUTPUT_CHARS)];
-  return { stdout: out.text, stderr: error.text, truncated: out.truncated || error.truncated };
+/** A program prints its headings first, and its result or its error last. */
+function withoutMiddle(text: string, maximum: number): string {
+  if (text.length <= maximum) return text;
+  return text.slice(0, maximum / 2) + omissionLine(text.length - maximum) + text.slice(-maximum / 2);
+}
+
+function keptOutput({ stdout, stderr }: CommandResult) {
+  return {
+    stdout: withoutMiddle(stdout, MAX_OUTPUT_CHARS),
+    stderr: withoutMiddle(stderr, MAX_ERROR_OUTPUT_CHARS),
+    truncated: stdout.length > MAX_OUTPUT_CHARS || stderr.length > MAX_ERROR_OUTPUT_CHARS,
+  };
+}
+
+interface RanCommand {
+  command: string;
+  /** The project folder, in which it started. */
+  root: string;
 }
 
 /** A command that is known to be over has an outcome. Only an uncertain one may end the run. */
-function outcomeOfCutShort(error: unknown): ToolResult {
+function outcomeOfCutShort(error: unknown, ran: RanCommand): ToolResult {
   if (!(error instanceof CommandCutShortError)) throw error;
   const { result, message } = error;
   const stderr = [result.stderr, message].filter(Boolean).join('\n');
-  return { ...commandToolResult({ ...result, stderr }), failureReason: message };
+  return { ...commandToolResult({ ...result, stderr }, ran), failureReason: message };
 }
 
-function commandToolResult(result: CommandResult): ToolResult {
+/** The exit code that a command has printed at its end with `echo "退出码 $?"`, which always exits with 0 itself. */
+function printedExitCode({ code, stdout }: CommandResult, command: string): number | undefined {
+  const printed = code === 0 && ENDS_IN_EXIT_CODE.test(command) ? /\d+$/.exec(stdout.trimEnd()) : undefined;
+  return printed ? Number(printed[0]) : undefined;
+}
+
+function commandToolResult(result: CommandResult, { command, root }: RanCommand): ToolResult {
   const { code, stdout, stderr, backend, isolation } = { ...LOCAL_CONFINEMENT, ...result };
   const place = backend === LOCAL_CONFINEMENT.backend ? '' : `后端 ${backend}；`;
   const size = `${place}标准输出 ${stdout.length} 字符，错误输出 ${stderr.length} 字符`;
+  const cwd = result.cwd === resolve(root) ? undefined : result.cwd;
+  const kept = code === 0 ? keptOutput(result) : keptEnds(result);
+  const shownCode = printedExitCode(result, command) ?? code;
   return {
-    output: JSON.stringify({ code, ...(code === 0 ? keptStarts(result) : keptEnds(result)), backend, isolation }),
-    label: code === 0 ? '完成终端命令' : '终端命令已结束',
-    detail: `终端退出码：${code ?? '未知'}；${(code !== 0 && errorLine(result)) || `${size}。`}`,
+    output: JSON.stringify({ code, ...kept, cwd, backend, isolation }),
+    label: shownCode === 0 ? '完成终端命令' : '终端命令已结束',
+    detail: `终端退出码：${shownCode ?? '未知'}；${(shownCode !== 0 && errorLine(result)) || `${size}。`}`,
     kind: 'compute',
     failed: code !== 0,
   };
@@ -137,7 +164,7 @@ function commandToolResult(result: CommandResult): ToolResult {
 const runWorkspaceCommand = defineTool({
   name: 'run_workspace_command',
   description:
-    '在当前任务的持久终端会话中运行一条真实命令，返回退出码与输出。会话保留当前目录和环境变量，输出会显示在用户的终端中。每次调用都会暂停并等待用户明确批准。适合运行分析脚本、环境检查、测试，以及 GIS 或科研命令行工具。只为查看报错而运行时，在命令末尾加上 ; echo "退出码 $?"，否则非零退出码会使执行计划失效。',
+    '在当前任务的持久终端会话中运行一条真实命令，返回退出码与输出。每条命令都从项目文件夹开始，cd 只在该条命令内有效；环境变量会保留到下一条，输出会显示在用户的终端中。每次调用都会暂停并等待用户明确批准。适合运行分析脚本、环境检查、测试，以及 GIS 或科研命令行工具。只为查看报错而运行时，在命令末尾加上 ; echo "退出码 $?"，否则非零退出码会使执行计划失效。',
   parameters: objectSchema(
     {
       command: text('完整的本机终端命令；保持简短、便于审阅，并使用工作区内明确的相对路径'),
@@ -152,7 +179,7 @@ const runWorkspaceCommand = defineTool({
     detail: shownText(args.purpose, '命令用途待核验'),
     command: shownText(args.command, '', MAX_KEPT_COMMAND_CHARS),
   }),
-  async prepare(args, { services, signal }) {
+  async prepare(args, { services, signal, root }) {
     const requestApproval = requireService(services.requestApproval, NO_COMMAND_SERVICE);
     const runCommand = requireService(services.runCommand, NO_COMMAND_SERVICE);
     const given = { command: stringArgument(args, 'command'), purpose: stringArgument(args, 'purpose') };
@@ -164,13 +191,17 @@ const runWorkspaceCommand = defineTool({
       title: '允许运行模型提出的终端命令？',
       description: purpose,
       toolName: 'run_workspace_command',
-      arguments: { command, timeoutSeconds, purpose },
+      arguments: { command, workingFolder: root, timeoutSeconds, purpose },
     };
     if (!(await requestApproval(draft, signal))) throw nothingDoneError('用户未授权运行这条终端命令。');
     return { runCommand, command, timeoutMs: timeoutSeconds * 1_000 };
   },
-  async run({ runCommand, command, timeoutMs }, { signal }) {
-    return runCommand(command, timeoutMs, signal).then(commandToolResult, outcomeOfCutShort);
+  async run({ runCommand, command, timeoutMs }, { signal, root }) {
+    const ran = { command, root };
+    return runCommand(command, timeoutMs, signal).then(
+      (result) => commandToolResult(result, ran),
+      (error: unknown) => outcomeOfCutShort(error, ran),
+    );
   },
 });
 

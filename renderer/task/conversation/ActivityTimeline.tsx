@@ -68,7 +68,7 @@ export function ActivityRow({ activity, isHeld, children }: ActivityRowProps) {
   const status = shownStatus(activity, isHeld);
   return (
     <li className="marked" data-status={status}>
-      {status === 'stopped' ? <StopIcon /> : activityStatusIcon(status)}
+      {status === 'stopped' ? <StopIcon weight="fill" /> : activityStatusIcon(status)}
       <span className="sr-only">{statusWords[status]}</span>
       <b>{humanizeActivityLabel(activity.label, isHeld ? undefined : activity.status)}</b>
       <span>{humanizeActivityDetail(activity.detail)}</span>
