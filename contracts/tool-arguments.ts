@@ -233,6 +233,7 @@ const argumentLabels: Partial<Record<string, string>> = {
   assumptions: '假设',
   description: '说明',
   required: '必须生成',
+  files: '会改动的文件',
   timeoutSeconds: '最长运行（秒）',
   command: '命令',
   workingFolder: '工作目录',

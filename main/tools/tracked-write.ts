@@ -1,5 +1,6 @@
 // Every tool that writes into the workspace does so inside one change set, which the user can review and take back.
 
+import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { errorMessage, markNothingDone, nothingDoneError } from '../../contracts/errors.ts';
 import type { FileChangeDraft } from '../../contracts/tools.ts';
@@ -98,4 +99,29 @@ export async function trackedWrite<Result>(
     await rollBack(services, capture, cause);
     throw markNothingDone(new Error(`成果已回滚，因为无法建立安全恢复点：${errorMessage(cause)}`, { cause }));
   }
+}
+
+/** For a command: what it did besides can't be undone, so its files stay as it left them, and it may have left one out. */
+export async function observedWrite<Result>(
+  paths: string[],
+  services: Partial<ChangeSetServices> & Pick<AgentToolServices, 'knownVersions'>,
+  command: () => Promise<Result>,
+): Promise<{ result: Result; changes: TrackedChange[] }> {
+  const { knownVersions } = services;
+  if (paths.length === 0 || !canTrack(services)) return { result: await command(), changes: [] };
+  for (const path of paths) assertOutsideGitFolder(path);
+  const capture = await withoutEffect(() => services.beginChangeSet(paths));
+  const [outcome] = await Promise.allSettled([command()]);
+  const changes = await services.finalizeChangeSet(withoutUnwritten(capture)).catch((error: unknown) => {
+    console.error('Failed to record the files of a command', error);
+    return [];
+  });
+  for (const { path, afterSha256 } of changes) knownVersions?.learn(path, afterSha256);
+  if (outcome.status === 'rejected') throw outcome.reason;
+  return { result: outcome.value, changes };
+}
+
+function withoutUnwritten(capture: ChangeCapture): ChangeCapture {
+  const isThere = (path: string) => existsSync(resolve(capture.workspaceRoot, path));
+  return { ...capture, entries: capture.entries.filter(({ existed, path }) => existed || isThere(path)) };
 }

@@ -139,3 +139,18 @@ test('in a run, a command that ended its shell runs again after the fix', async 
   expect(model.requests.at(-1)?.toolResults[1]).toContain('第三行有误');
   expect(task.messages.at(-1)?.content).toBe('脚本已修正，检查通过。');
 });
+
+test('the files that a command names are results, and can be taken back even when it fails', async () => {
+  const { root, run } = toolWorkspace({ '总结.docx': 'old' });
+  const services = codeServices(root);
+  const files = ['./总结.docx', '总结.pdf', 'never.txt'];
+  const command = (text: string) => ({ command: text, purpose: '改报告', files });
+  const done = await run('run_workspace_command', command('printf new > 总结.docx; printf p > 总结.pdf'), services);
+  expect(done.artifacts?.map(({ path }) => path)).toEqual(['总结.docx', '总结.pdf']);
+  expect(done.changes).toMatchObject([
+    { path: '总结.docx', operation: 'modified', reversible: true, afterBytes: 3 },
+    { path: '总结.pdf', operation: 'added', reversible: true },
+  ]);
+  const failed = await run('run_workspace_command', command('printf broken > 总结.docx; false'), services);
+  expect(failed).toMatchObject({ failed: true, changes: [{ path: '总结.docx', reversible: true }] });
+});

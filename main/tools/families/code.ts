@@ -5,12 +5,15 @@ import { nothingDoneError } from '../../../contracts/errors.ts';
 import { GIT_REVIEW_SCOPES, GIT_SCOPE_LABELS, type GitSelection } from '../../../contracts/git.ts';
 import { type CommandResult, MAX_COMMAND_CHARS } from '../../../contracts/terminal.ts';
 import type { ToolResult } from '../../../contracts/tools.ts';
-import { type JsonObject, oneOf } from '../../../contracts/values.ts';
+import { asList, type JsonObject, oneOf } from '../../../contracts/values.ts';
 import { CommandCutShortError, LOCAL_CONFINEMENT, omissionLine } from '../../environments/execution-backend.ts';
 import { shownText } from '../activity-card.ts';
 import { choiceValue, integerArgument, stringArgument, textValue, truncated } from '../arguments.ts';
 import { defineTool, requireService } from '../define-tool.ts';
-import { choice, integer, objectSchema, text } from '../schema.ts';
+import { artifactDraft } from '../artifacts.ts';
+import { binaryChange } from '../change-drafts.ts';
+import { choice, integer, list, objectSchema, text } from '../schema.ts';
+import { observedWrite, workspaceRelativePath } from '../tracked-write.ts';
 import { errorLine, keptEnds } from './failure-output.ts';
 
 const MAX_OUTPUT_CHARS = 120_000;
@@ -21,6 +24,7 @@ const TIMEOUT_SECONDS = { minimum: 5, maximum: 120 };
 const DEFAULT_TIMEOUT_SECONDS = 60;
 /** As the description of `run_workspace_command` advises. */
 const ENDS_IN_EXIT_CODE = /\becho\b[^;|&\n]*\$\?["']?\s*$/;
+const MAX_FILES = 20;
 const NO_COMMAND_SERVICE = '当前运行环境未启用经批准的终端执行服务。';
 
 const readTerminalSession = defineTool({
@@ -170,6 +174,11 @@ const runWorkspaceCommand = defineTool({
       command: text('完整的本机终端命令；保持简短、便于审阅，并使用工作区内明确的相对路径'),
       timeoutSeconds: integer('超时秒数，默认 60', TIMEOUT_SECONDS),
       purpose: text('用一句话说明为什么需要这条命令，以及预期读取或生成什么'),
+      files: list(
+        text(),
+        '命令要新建或修改的项目文件的相对路径。写明后，用户可以撤销这些修改，并在答复后直接打开文件',
+        { maxItems: MAX_FILES },
+      ),
     },
     ['command', 'purpose'],
   ),
@@ -187,21 +196,35 @@ const runWorkspaceCommand = defineTool({
     const purpose = textValue(given.purpose, MAX_PURPOSE_CHARS, '命令用途说明不能超过 500 个字符。');
     const { minimum, maximum } = TIMEOUT_SECONDS;
     const timeoutSeconds = integerArgument(args, 'timeoutSeconds', minimum, maximum) ?? DEFAULT_TIMEOUT_SECONDS;
+    const paths = asList(args.files)
+      .slice(0, MAX_FILES)
+      .map((path) => workspaceRelativePath(root, String(path)));
     const draft = {
       title: '允许运行模型提出的终端命令？',
       description: purpose,
       toolName: 'run_workspace_command',
-      arguments: { command, workingFolder: root, timeoutSeconds, purpose },
+      arguments: { command, workingFolder: root, timeoutSeconds, purpose, ...(paths.length > 0 && { files: paths }) },
     };
     if (!(await requestApproval(draft, signal))) throw nothingDoneError('用户未授权运行这条终端命令。');
-    return { runCommand, command, timeoutMs: timeoutSeconds * 1_000 };
+    return { runCommand, command, timeoutMs: timeoutSeconds * 1_000, paths };
   },
-  async run({ runCommand, command, timeoutMs }, { signal, root }) {
+  async run({ runCommand, command, timeoutMs, paths }, { services, signal, root }) {
     const ran = { command, root };
-    return runCommand(command, timeoutMs, signal).then(
-      (result) => commandToolResult(result, ran),
-      (error: unknown) => outcomeOfCutShort(error, ran),
+    const { result, changes } = await observedWrite(paths, services, () =>
+      runCommand(command, timeoutMs, signal).then(
+        (ended) => commandToolResult(ended, ran),
+        (error: unknown) => outcomeOfCutShort(error, ran),
+      ),
     );
+    const written = changes.filter(({ operation }) => operation !== 'deleted');
+    return {
+      ...result,
+      ...(!result.failed && { artifacts: written.map(({ path }) => artifactDraft(path)) }),
+      changes: written.map((change) => ({
+        ...binaryChange(change.path, change.operation === 'modified', change.afterBytes),
+        ...change,
+      })),
+    };
   },
 });
 

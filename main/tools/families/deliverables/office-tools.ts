@@ -18,7 +18,7 @@ const section = objectSchema(
 export const documentTool = deliverableTool({
   name: 'create_professional_document',
   description:
-    '生成可在 Word 或 WPS 中继续编辑的真实 DOCX，适用于论文稿件、开题报告、试验方案、专业报告和毕业论文。正文必须具体、完整，不得编造参考文献。正文是纯文本：每行一段，以“- ”或“1. ”开头的行成为列表项，Markdown 表格成为 Word 表格（表题写在表前单独一行），其他 Markdown 标记不会被解析。一页约容纳两个小节、300 字和一张小表。已有的文件会整个重写，不保留原来的版式、页眉和图片；用户只想改其中几处文字时，用 run_workspace_command 运行脚本，直接替换文件里的这些文字。',
+    '生成可在 Word 或 WPS 中继续编辑的真实 DOCX，适用于论文稿件、开题报告、试验方案、专业报告和毕业论文。正文必须具体、完整，不得编造参考文献。正文是纯文本：每行一段，以“- ”或“1. ”开头的行成为列表项，Markdown 表格成为 Word 表格（表题写在表前单独一行），其他 Markdown 标记不会被解析。一页约容纳两个小节、300 字和一张小表。已有的文件会整个重写，不保留原来的版式、页眉和图片；用户只想改其中几处文字时，用 run_workspace_command 运行脚本，直接替换文件里的这些文字，并在 files 中写明该文件。',
   parameters: objectSchema(
     {
       path: targetPath('.docx'),
@@ -75,7 +75,7 @@ const slide = objectSchema(
     leftBullets: list(text()),
     rightTitle: text(),
     rightBullets: list(text()),
-    sourceNote: text(),
+    sourceNote: text('数据或文献的出处；“来源：”二字会自动加在前面'),
   },
   ['title'],
 );
@@ -86,6 +86,7 @@ export const presentationTool = deliverableTool({
     '生成可在 PowerPoint 或 WPS 中继续编辑的真实 16:9 PPTX 学术演示稿，适用于组会、开题答辩、学位答辩、论文与项目汇报。每页应有明确结论，来源写入 sourceNote 单独标注。',
     '第一页是标题页，只显示标题和副标题，不显示要点。其余各页要么是单栏 bullets（最多 18 条），要么是双栏 leftBullets 与 rightBullets（每栏最多 12 条，此时不显示 bullets）；它们的 subtitle 只在没有任何要点列表时显示。',
     '文字不会自动缩小：标题宜在 25 字以内，单栏约容纳 15 行、每行 45 个汉字，双栏每栏约 15 行、每行 24 个汉字，更多内容请分页。不支持表格；要点中的 Markdown 表格会按原文显示。有要点未能显示时，结果中的 notShown 会列出这些页码。',
+    '已有的文件会整个重写，不保留原来的版式、图片和图表；用户只想改其中几处时，用 run_workspace_command 运行脚本修改，并在 files 中写明该文件。',
   ].join(''),
   parameters: objectSchema(
     {
