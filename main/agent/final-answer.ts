@@ -9,6 +9,8 @@ import { applyModelBehaviorSignal } from './attempt/signals.ts';
 import { claimSteering } from './attempt/steering.ts';
 import { addActivity } from './run.ts';
 
+const DRAFT_UNSEEN = '你刚才的答复还没有发给用户：最终答复要把其中仍然有用的内容一起写出来。';
+
 /** Gives the answer, or nothing when the model was sent into another round. */
 export async function reviewDraft(
   attempt: Attempt,
@@ -17,7 +19,7 @@ export async function reviewDraft(
 ): Promise<ProviderAttemptResult | undefined> {
   const steering = await claimSteering(attempt, round, 'model-response');
   if (steering) {
-    sendBack(attempt, reply, reply.draft, activeSteeringInstruction(steering.prompt));
+    sendBack(attempt, reply, reply.draft, `${activeSteeringInstruction(steering.prompt)}\n${DRAFT_UNSEEN}`);
     return undefined;
   }
 

@@ -179,3 +179,15 @@ test('an earlier answer is shortened or translated without another search, and w
   expect(answer).toContain('12.8%');
   expect(answer).not.toContain('34.5%');
 });
+
+test('an answer that tells of searches without a network is neither sent back nor annotated', async () => {
+  const { services } = enginesOn({
+    fetch: () => Promise.reject(new Error('offline')),
+    lookup: async () => [],
+  } as never);
+  const { run, model } = await openEngine();
+  const draft = '文献数据库现在都连不上，所以没有检索到任何文献，暂时写不出带参考文献的段落。请联网后再试。';
+  const searches = [STRAW_RUN.plan, STRAW_RUN.batch].map((step) => calls(step));
+  expect((await run(STRAW_RUN.prompt, [...searches, draft], { services })).answer).toBe(draft);
+  expect(model.requests).toHaveLength(3);
+});

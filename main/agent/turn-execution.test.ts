@@ -67,6 +67,7 @@ describe('a provider that fails', () => {
     const { task, answer } = await run('你好', ['草稿', BUSY, { text: '半句话', cut: true }, 'Hello']);
 
     expect(answer).toBe('Hello');
+    expect(model.requests[1]?.lastUserText).toMatch(/改用英文[^]*你刚才的答复还没有发给用户/);
     expect(model.requests.at(-1)?.lastUserText).toContain('改用英文');
     expect(task.activities.filter(({ label }) => label.includes('连'))).toMatchObject([
       { label: '网络连接已恢复', status: 'completed' },

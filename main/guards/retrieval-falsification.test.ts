@@ -11,8 +11,9 @@ const planFor = (objective: string) => ({
   mode: 'literature' as const,
   queries: [{ query: 'Q!', channel: 'research' as const, stance: 'challenge' as const, purpose: '' }],
 });
+/** Without a number, only the search for support was run. */
 const ran = (records?: number) => ({
-  successfulQueryKeys: new Set(records === undefined ? [] : ['q']),
+  successfulQueryKeys: new Set(records === undefined ? ['support'] : ['q']),
   evidenceCountByQuery: new Map([['q', records ?? 0]]),
 });
 
@@ -51,6 +52,11 @@ test.each<[string, number | undefined, string, number]>([
   ['影响', 4, '在肥沃的土壤上几乎不增产。', 0],
 ])('objective %s with %s challenge records: %s', (objective, records, text, findings) => {
   expect(auditRetrievalFalsification(text, planFor(objective), ran(records)).findings).toHaveLength(findings);
+});
+
+test('where every search has failed, nothing is one-sided', () => {
+  const nothing = { successfulQueryKeys: new Set<string>(), evidenceCountByQuery: new Map<string, number>() };
+  expect(auditRetrievalFalsification('文献库连不上。', planFor('影响'), nothing).passed).toBe(true);
 });
 
 test('without a counter-search, strong inferences are replaced in place, once', () => {

@@ -133,7 +133,9 @@ export function auditRetrievalFalsification(
   evidence: QueryEvidence,
 ): RetrievalFalsificationAudit {
   const coverage = retrievalFalsificationCoverage(plan, evidence);
-  const findings = coverage.required ? coverageFindings(text, coverage) : [];
+  // Without any evidence, there is nothing one-sided about it.
+  const isDue = coverage.required && evidence.successfulQueryKeys.size > 0;
+  const findings = isDue ? coverageFindings(text, coverage) : [];
   if (findings.length === 0)
     return { passed: true, coverage, findings, instruction: '可证伪检索覆盖已满足当前计划要求。' };
   const instruction = [

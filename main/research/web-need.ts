@@ -53,9 +53,11 @@ const WORLD = [
 const OWN_THINGS =
   /[\p{L}\p{N}_)]\.(?!(?:com|cn|org|net|gov|edu)\b)[a-z][a-z\d]{0,7}(?![a-z\d/])|项目|文件夹|目录|附件|脚本|代码|数据|[表单][里中]|表格|[这那几每\d一二两三四五六]列|[漏错重缺][录填报写]|[错别]字|语[病法]|毛病|工作区|[这那]份|[这那]张|[这那]段|[上里]面|刚才|结果|差异|样[品点本]|定时|提醒|每[天日周月年晚隔个]|\b(?:excel|word|ppt|wps|vlookup)(?![a-z])|\bevery (?:day|week|month|morning)|\bmy (?:file|data|script|table)/iu;
 
+const GOODS_UNIT = '(?:公?斤|吨|袋|包|瓶|亩|方|棵|株|天|晚|个)';
 /** "一吨2300，买3.5吨多少钱": whoever states the price wants the sum. */
-const OWN_SUM =
-  /(?:[一每/](?:公?斤|吨|袋|包|瓶|亩|方|棵|株|天|个)\s*\d|\d\s*(?:元|块|毛|[一每/](?:公?斤|吨|袋|包|瓶))).*(?:多少钱|总价|成本|合计|一共|总共|[能可]卖)/;
+const OWN_SUM = new RegExp(
+  String.raw`(?:[一每/]${GOODS_UNIT}[^\s,。;\d]{0,3}\s*\d|\d\s*(?:元|块|毛|万|[美欧日]元|美金|英镑|[一每/]${GOODS_UNIT})|[$¥€£]\s*\d).*(?:多少钱|总价|成本|合计|一共|总共|[能可]卖)|(?:[差剩]|一共|总共|合计)[要是]?多少钱`,
+);
 
 /** What was spent, bought or is left stands in the user's own books: "春季一共进了多少肥？花了多少钱？" */
 const OWN_BOOKS =

@@ -18,7 +18,7 @@ import { tellActs } from './untold-acts.ts';
 const CLAIM_OF_COMPLETION = '(?:已经?|成功)?(?:完成|检索到|找到|搜集到|收集到|整理出|获取到|获得了?|返回了?)';
 const NOT_CHECKED = '以上内容未经联网核实，可能不是最新情况。';
 const NO_PAGE_FOUND = `本轮联网检索没有取得可用的网页。${NOT_CHECKED}`;
-const ADMITS_NO_CHECK = /(?:未|没|无法|不能)[^，。！？\n]{0,8}(?:联网|核实|核验|检索|查到)/;
+const ADMITS_NO_CHECK = /(?:未|没|无法|不能)[^，。！？\n]{0,8}(?:联网|核实|核验|检索|查到)|连不上|访问不了|检索失败/;
 const NOTHING_FOUND = '> 证据状态：本轮没有取得成功的文献或网页原页检索结果，因此不能声称已经完成检索或事实核验。';
 
 export async function boundAnswer(attempt: Attempt, received: string, wasCut = false): Promise<string> {
@@ -74,7 +74,7 @@ export function enforceRetrievalCompletion(
       `> 完成度：目标 ${target} 篇；本轮累计取得 ${verified} 篇达到正式证据阈值的去重记录。未达到目标前不得表述为“已完成 ${target} 篇”。`,
     );
   }
-  return evidence.foundRecords ? bounded : withClosingLine(bounded, NOTHING_FOUND);
+  return evidence.foundRecords || ADMITS_NO_CHECK.test(text) ? bounded : withClosingLine(bounded, NOTHING_FOUND);
 }
 
 function withClosingLine(text: string, line: string): string {

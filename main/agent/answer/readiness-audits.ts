@@ -67,7 +67,8 @@ export const currentWebReadiness: Audit = {
 export const researchReadiness: Audit = {
   name: 'research-readiness',
   object({ intent, retrievalEvidence }) {
-    if (!intent.researchRequired || retrievalEvidence.successfulSearches > 0) return undefined;
+    // Where the searches have failed, nobody is served by being told to search.
+    if (!intent.researchRequired || retrievalEvidence.attempts > 0) return undefined;
     return {
       premature: true,
       instruction: [
